@@ -168,10 +168,9 @@ export class History {
     const fault = this.#isOnline ? await this.#faultFor(request) : unreachable
     const id = Number(request.address.match(/[?&]call=(\d+)/)?.[1])
     const { late: isLate = false } = fault
-    const isRefusedRead = fault === refusal && !this.#isWrite(request)
-    if (id && (isRefusedRead || (!fault.refuse && (!fault.status || isLate)))) {
+    if (id && !fault.refuse && (!fault.status || isLate)) {
       const parameters = JSON.stringify(request.parameters)
-      this.#handled.push({ id, parameters, isLate, isRefusedRead })
+      this.#handled.push({ id, parameters, isLate })
     }
     const isHeldUp = this.#plan.isSlow && this.#isWrite(request) && this.#delays.chance(0.25)
     return isHeldUp ? { ...fault, delay: 400 } : fault

@@ -115,7 +115,8 @@ function makeTrouble(random: Random, action: Step['action']): Trouble {
   if (effect === 'restart before a write to the storage') {
     return { effect, target: 'any', after: random.int(0, 9), lasts: false }
   }
-  const target = random.weighted({ write: 6, upload: 1, any: 3 })
+  // No site refuses to be read and then answers a moment later.
+  const target = random.weighted({ write: 6, upload: 1, any: effect === 'refusal' ? 0 : 3 })
   const after = target === 'any' ? random.int(0, 3) : random.pick([0, 0, 0, 1])
   return { effect, target, after, lasts: effect !== 'refusal' && random.chance(0.3) }
 }

@@ -16,7 +16,10 @@ export interface Sender<R> {
   send(record: R, saveProgress: (changes: Partial<R>) => Promise<void>): Promise<unknown>
   /** What the user is told when the site has refused the record. `error` may be empty. */
   warning(record: R, error: string): string | Promise<string>
-  /** Records of one lane go in the given order and stop at the first that does not arrive. */
+  /**
+   * Records of one lane go in the given order and stop at the first that does not arrive, unless that has been
+   * given another lane by `saveProgress`.
+   */
   lane?(record: R): string | number | undefined
 }
 
@@ -90,8 +93,15 @@ export class SyncRun {
     if (!records.length) return
     if (!this.qx.$qxApp.isOnline()) return Promise.reject()
     const lanes = Map.groupBy(records, (record) => sender.lane?.(record) ?? record)
-    const sendLane = async (lane: R[]) => {
-      for (const record of lane) if (!(await this.#sendOne(store, record, sender))) return
+    const hasLeftLane = async (listed: R) => {
+      const stored = await store.reread(listed, this.siteId)
+      return !!stored && sender.lane?.(stored) !== sender.lane?.(listed)
+    }
+    const sendLane = async ([listed, ...later]: R[]): Promise<void> => {
+      if (!listed) return
+      const sending = this.#sendOne(store, listed, sender)
+      const goesOn = await sending.catch(() => hasLeftLane(listed))
+      await completeAll([sending, goesOn && sendLane(later)])
     }
     await completeAll([...lanes.values()].map(sendLane))
   }

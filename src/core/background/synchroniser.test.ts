@@ -226,6 +226,18 @@ test('a lane goes in order, past a refusal, and stops at the first record that i
   expect(await sync.posts.list()).toEqual(thread.slice(2))
 })
 
+test('a lane goes on without a record that has left it', async () => {
+  const { sync } = begin()
+  const thread = ['Moved', 'Taken'].map((name, id) => ({ id, name, thread: 1 }))
+  await sync.keep(...thread)
+  sync.sendOnline.mockImplementationOnce(async (_, saveProgress) => {
+    await saveProgress({ thread: 2 })
+    return lose()
+  })
+  await expect(sync.syncPosts(5)).rejects.toBe('No connection')
+  expect(await sync.posts.list()).toEqual([{ ...thread[0], thread: 2 }])
+})
+
 test('each record is read again just before it is sent', async () => {
   const { sync } = begin()
   const thread = ['First', 'Deleted', 'Old'].map((name, id) => ({ id, name, thread: 1 }))

@@ -75,11 +75,6 @@ export async function lookUp<T>(read: Promise<T>): Promise<T | undefined> {
   }
 }
 
-/** The same for what a write would replace: a refusal that passes must not hide what others have written. */
-export async function lookUpTwice<T>(read: () => Promise<T>): Promise<T | undefined> {
-  return (await lookUp(read())) ?? lookUp(read())
-}
-
 /**
  * Whether the site answers a read, where only that tells if the user has a feature. Rejects while the
  * site cannot be reached: that is no "no", and is asked again.

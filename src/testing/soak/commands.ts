@@ -149,13 +149,8 @@ export class SoakCommands implements Commands {
     const isHidden = ({ id, isLate }: HandledCall) =>
       isLate || !answered.has(id) || cutShort.has(id)
     const { functionsOff } = (state as SiteState).settings
-    const wasBlind = ({ kind }: Piece, text: string) => {
-      if (kindOf(kind).optional?.some((name) => functionsOff.includes(name))) return true
-      // The site refused a read between two calls with the text.
-      const hasText = ({ parameters }: HandledCall) => parameters.includes(text)
-      const between = calls.slice(calls.findIndex(hasText), calls.findLastIndex(hasText))
-      return between.some(({ isRefusedRead }) => isRefusedRead)
-    }
+    const wasBlind = ({ kind }: Piece) =>
+      !!kindOf(kind).optional?.some((name) => functionsOff.includes(name))
     return judge({
       pieces,
       find: (piece) => kindOf(piece.kind).find(piece, state as SiteState),

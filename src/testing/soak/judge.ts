@@ -12,8 +12,8 @@ export interface Evidence {
    */
   hidden: string[]
   rulesOf(kind: string): Pick<SoakKind, 'isFinal' | 'isNewestValid' | 'isOnceOnly'>
-  /** Whether the application could not find out if the site has the piece, which is sent as `text`. */
-  wasBlind?(piece: Piece, text: string): boolean
+  /** Whether the application could not find out if the site has the piece. */
+  wasBlind?(piece: Piece): boolean
 }
 
 /** The content of a picked file. */
@@ -53,7 +53,7 @@ export function judge({ pieces, find: search, hidden, rulesOf, wasBlind }: Evide
     }
     const copies = new Set(work.flatMap(find).map(({ id }) => id)).size
     const countExcused = (piece: Piece): number => {
-      if (wasBlind?.(piece, sentTextOf(piece))) return countHidden(piece)
+      if (wasBlind?.(piece)) return countHidden(piece)
       // No search finds what somebody else has changed since.
       if (work.some((next) => isForeign(next) && next.knows.includes(piece.mark))) return 1
       // The user can save a new version without knowing that the last one has arrived. The site keeps both.

@@ -20,14 +20,13 @@ export const sabotages = ['delete-first', 'never-look', 'ignore-claims', 'false-
 
 export type Sabotage = (typeof sabotages)[number]
 
-/** A request that the site has acted on, or a read that it has refused. */
+/** A request that the site has acted on. */
 export interface HandledCall {
   /** The number that the application's frame put into its URL. */
   id: number
   parameters: string
   /** A gateway has answered in the site's place. */
   isLate: boolean
-  isRefusedRead: boolean
 }
 
 /** A line of the printed history. */

@@ -243,6 +243,20 @@ test('a grade that waits for its grader to see a newer submission is sent by "Do
     .toMatchObject({ grade: 75 })
 })
 
+test('a replaced file shows as outdated, also when the site does not say when files were changed', async () => {
+  await changeAssign(drawing, { hidesFileTimes: true })
+  await signInAsTeacher()
+  await download(drawing)
+  const open = () =>
+    app.qx.$qxNavigation.go(reviewState, { moduleid: drawing, courseid: 2, submitid: oliver })
+  await open()
+  await see('Downloaded')
+  const { id = 0, timemodified = 0 } = await attemptOnSite(drawing, oliver)
+  await changeAssign(drawing, { submissions: { [id]: { timemodified: timemodified + 60 } } })
+  await click('Refresh')
+  await see('Newer version available')
+})
+
 test('a refresh asks before it replaces a typed grade', async () => {
   await signInAsTeacher()
   await openGradeTab(drawing, oliver)

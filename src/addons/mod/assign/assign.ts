@@ -5,6 +5,7 @@ import { param } from '@/core/util/form'
 import { allPromises } from '@/core/util/promises'
 import { withNumbers } from '@/core/util/records'
 import { qxaModAssignComponent } from './constants'
+import { withFileTimes, withFileTimesOfAll } from './file-times'
 import type { GradingValues } from './sync/offline'
 import type { PluginData } from './plugins/plugins'
 import type { Assignment, Participant, Submission, SubmissionStatus } from './wire'
@@ -84,7 +85,8 @@ export class Assign extends ActivityService<Assignment> {
       return { canviewsubmissions: false, submissions: [] }
     }
     const [first] = assignments ?? []
-    return first ? { canviewsubmissions: true, submissions: first.submissions } : Promise.reject()
+    if (!first) return Promise.reject()
+    return { canviewsubmissions: true, submissions: first.submissions.map(withFileTimes) }
   }
 
   /** Without a user it is the site's own. Rejects with nothing on a site that lacks the function. */
@@ -111,7 +113,7 @@ export class Assign extends ActivityService<Assignment> {
     }
     const status = await this.read(statusFunction, { assignid, userid }, key, how, preSets)
     const lastattempt = status.lastattempt && withNumbers(status.lastattempt, 'extensionduedate')
-    return { ...status, lastattempt }
+    return withFileTimesOfAll({ ...status, lastattempt })
   }
 
   async listParticipants(assignid: number, groupid = 0, how?: Reading): Promise<Participant[]> {

@@ -2,7 +2,11 @@ import type { GradeInfo } from '@/core/components/course/course'
 import type { GradeItem } from '@/core/components/grades/wire'
 import { wordsOf } from '@/core/text/markup'
 import { toPlainNumber, unrounded } from '@/core/util/numbers'
-import { qxaModAssignAttemptReopenMethodManual, qxaModAssignUnlimitedAttempts } from './constants'
+import {
+  qxaModAssignAttemptReopenMethodManual,
+  qxaModAssignGradingStatusNotGraded,
+  qxaModAssignUnlimitedAttempts,
+} from './constants'
 import { commentsField } from './feedback/comments'
 import { getSubmissionPluginText, type EditorData } from './plugins/plugins'
 import type { GradeBase, GradingValues, SentGrade, WaitingGrade } from './sync/offline'
@@ -39,6 +43,7 @@ export interface SiteGrade {
   attemptnumber?: number
   /** When that was submitted. */
   submittedat?: number
+  gradingstatus?: string
   team?: number
   /** What this device has sent lately, for the user alone or for the whole team. */
   sent?: SentGrade[]
@@ -71,7 +76,7 @@ export function gradedAt(feedback?: Feedback): number {
 }
 
 /** What a grade is based on that is given now. */
-function timesOf({ feedback, items }: Omit<SiteGrade, 'info'>): GradeBase {
+function timesOf({ feedback, items }: Omit<SiteGrade, 'info'>) {
   const onlinegradedat = gradedAt(feedback)
   const times = items.map(({ gradedategraded }) => gradedategraded ?? 0)
   return { onlinegradedat, onlinetimemodified: Math.max(onlinegradedat, ...times) }
@@ -197,7 +202,17 @@ function readNewerOverride(waiting: WaitingGrade, site: SiteGrade): number | und
     : undefined
 }
 
-/** The form as it opens: the site's values, and over them those of a grade that waits. */
+/** Whether the form shows a grade that the site's submission has not got: it was handed in later, or is ungraded. */
+function isForEarlierWork({ grade }: GradingForm, site: SiteGrade): boolean {
+  if (grade === (site.info.scale ? 0 : '')) return false
+  const isUngraded = site.gradingstatus === qxaModAssignGradingStatusNotGraded
+  return (site.submittedat ?? 0) > (isUngraded ? 0 : timesOf(site).onlinetimemodified)
+}
+
+/**
+ * The form as it opens: the site's values, and over them those of a grade that waits. If the grade `isDue`, the
+ * submission on the screen gets it by "Done" alone.
+ */
 export function openGradingForm(
   assign: AssignSettings,
   site: SiteGrade,
@@ -227,7 +242,8 @@ export function openGradingForm(
     if (position !== undefined) form.outcomes[itemNumber] = position
     return [{ ...outcome, options: scaleItems(scale), itemNumber }]
   })
-  return { form, outcomes, isWaiting, ...timesOf(site) }
+  const isDue = waiting ? isReplacedSince(waiting, site) : isForEarlierWork(form, site)
+  return { form, outcomes, isWaiting, isDue, ...timesOf(site) }
 }
 
 /** The values of a waiting grade to send: what was changed in the gradebook since then is kept. */

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { GradeInfo } from '@/core/components/course/course'
 import { encodeGradingForm } from './assign'
-import { openGradingForm, withNewerGradebook } from './grades'
+import { openGradingForm, withNewerGradebook, type SiteGrade } from './grades'
 import { rowBadges, timeRemaining } from './labels'
 import type { WaitingGrade } from './sync/offline'
 import { canSubmitOffline, isSubmissionOpen } from './rules'
@@ -109,6 +109,26 @@ test('the grade opens as it was given last, although the gradebook does not have
   const feedback = { gradeddate: now + 1, grade: { grade: '8.00000' } }
   expect(openGradingForm(settings(), { info: points, items, feedback }, true).form.grade).toBe(8)
 })
+
+const graded = { gradedategraded: now, gradeformatted: 'Fair' }
+
+test.each<[string, boolean, Partial<SiteGrade>, SiteGrade['items'][0]?]>([
+  ['was handed in after its grade', true, { submittedat: now + 1 }],
+  ['has its grade', false, { submittedat: now }],
+  [
+    'is not graded, unlike the attempt before it',
+    true,
+    { submittedat: now, gradingstatus: 'notgraded' },
+  ],
+  ['is not handed in', false, { submittedat: 0, gradingstatus: 'notgraded' }],
+  ['gets no grade', false, { submittedat: now + 1 }, { ...graded, gradeformatted: '-' }],
+])(
+  'work that %s gets the grade in the form by "Done" alone: %s',
+  (_, isDue, state, item = graded) => {
+    const site = { info: { ...points, scale }, items: [item], ...state }
+    expect(openGradingForm(settings(), site, true)).toMatchObject({ isDue })
+  },
+)
 
 test('an outcome whose text is not on its scale is sent only when it was chosen', () => {
   const info = { ...points, outcomes: [{ id: '7', name: 'Labels', scale }] }

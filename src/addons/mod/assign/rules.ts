@@ -14,6 +14,11 @@ export function isSubmitted(submission?: { status?: string }): boolean {
   return submission?.status === qxaModAssignSubmissionStatusSubmitted
 }
 
+/** In seconds; 0 for what is not submitted. */
+export function submittedAt(submission?: Partial<Submission>): number {
+  return isSubmitted(submission) ? (submission?.timemodified ?? 0) : 0
+}
+
 /**
  * Whether a student has submitted for grading. In a team in which every member must, the submission
  * stays a draft until the last one has.

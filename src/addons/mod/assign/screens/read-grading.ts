@@ -3,6 +3,7 @@ import type { Services } from '@/kernel/services'
 import { lookUp } from '@/core/util/failures'
 import { canSaveGrades, openGradingForm } from '../grades'
 import { getPluginsEnabled } from '../plugins/plugins'
+import { submittedAt } from '../rules'
 import { SentGrades } from '../sync/sent-grades'
 import { readGradeItems, readNewGrade } from '../sync/grades'
 import { readSubmission, type Subject, type SubmissionDetails } from './read-submission'
@@ -45,7 +46,16 @@ async function readGrading(qx: Services, details: SubmissionDetails) {
           .getModule(assign.cmid, courseId, undefined, true)
           .catch(ignore("look up the site's grading page")),
   ])
-  const site = { info, items, feedback, attemptnumber: submission.attemptnumber, sent }
+  const site = {
+    info,
+    items,
+    feedback,
+    attemptnumber: submission.attemptnumber,
+    submittedat: submittedAt(submission),
+    gradingstatus: attempt?.gradingstatus ?? submission.gradingstatus,
+    team,
+    sent,
+  }
   return {
     ...openGradingForm(assign, site, canSave && editsOutcomes, waiting),
     team,

@@ -83,11 +83,7 @@ export function useReview() {
   async function submitGrade() {
     const { details, grading } = data.value ?? {}
     if (!details || !grading || !form.value) return editing.leave()
-    const { shown, submittedat, team } = grading
-    // A waiting grade is saved again once its grader has seen the submission that holds it back.
-    const hasReadNewer =
-      shown !== 'nothing' && (submittedat > (shown.submittedat ?? Infinity) || team !== shown.team)
-    if (!hasReadNewer && !(await hasDataToSave())) return editing.leave()
+    if (!grading.isDue && !(await hasDataToSave())) return editing.leave()
     const { assign, submission, attempt } = details
     const { addAttempt, applyToAll, outcomes } = form.value
     const grade = gradeToSend(form.value.grade, grading)
@@ -111,6 +107,7 @@ export function useReview() {
       return grading.isOutdated && screen.refresh.value?.()
     }
     input.markSaved()
+    grading.isDue = false
     await discardDrafts()
     tab.value = 'submission'
     qx.$qxEvents.trigger(qxaModAssignGradedEvent, ownEvent(qx, assign.id, submitId))

@@ -4,7 +4,7 @@ import { practiceSite } from '@/testing/practice-site'
 import { button, shownText } from '@/testing/screens'
 import { signIn } from '@/testing/signed-in'
 import { readReview } from '../screens/read-grading'
-import { assignOnSite, attemptOnSite, maya, oliver, report, survey } from '../testing'
+import { assignOnSite, attemptOnSite, changeAssign, maya, oliver, report, survey } from '../testing'
 
 const app = setUpActivityTests()
 
@@ -72,6 +72,25 @@ test('a grade that is given with a connection does not overtake one for the whol
   expect(await give(survey, { userid: oliver, ...ownGrade })).toBe(true)
   const { grades } = await assignOnSite(survey)
   expect([grades[maya].grade, grades[oliver].grade]).toEqual([2, 4])
+})
+
+test('a grade that waits for its grader to read newer work holds up no other of the team, until the team gets a new one', async () => {
+  const waiting = async () =>
+    (await app.qx.$qxaModAssignOffline.grades.list()).map(({ userid }) => userid)
+  await openForm(survey, { userid: maya, ...teamGrade })
+  app.goOffline()
+  await give(survey, { userid: maya, ...teamGrade })
+  app.goOnline()
+  const { id = 0, timemodified = 0 } = await attemptOnSite(survey, 0, 1)
+  const handedIn = { status: 'submitted', timemodified: timemodified + 60 }
+  await changeAssign(survey, { submissions: { [id]: handedIn } })
+  expect(await give(survey, { userid: oliver, ...ownGrade })).toBe(true)
+  expect(Object.keys((await assignOnSite(survey)).grades)).toEqual([`${oliver}`])
+  expect(await waiting()).toEqual([maya])
+
+  expect(await give(survey, { userid: oliver, grade: 3, applytoall: true })).toBe(true)
+  expect(await waiting()).toEqual([])
+  expect((await assignOnSite(survey)).grades[maya].grade).toBe(3)
 })
 
 test('another attempt is opened once, although the answer is lost', async () => {

@@ -13,20 +13,25 @@ export function inOrder(waiting: WaitingGrade[]): WaitingGrade[] {
   return waiting.toSorted((a, b) => orderOf(a) - orderOf(b))
 }
 
+/** Those of one team go in order. */
+export const laneOf = ({ team, isHeldBack }: WaitingGrade) => (isHeldBack ? undefined : team)
+
 /** Whether a waiting grade has to be sent before one that is given now. */
 export function mustPrecede(earlier: WaitingGrade, given: WaitingGrade): boolean {
   if (earlier.assignmentid !== given.assignmentid) return false
-  if (earlier.userid !== given.userid) return isSameTeam(earlier, given)
+  const isSameMember = earlier.userid === given.userid
+  if (isSameMember && earlier.attemptnumber < given.attemptnumber) return true
+  if (earlier.isHeldBack) return false
   const isForOthers = (earlier.applytoall || !!earlier.teamGrade) && !given.applytoall
-  return isForOthers || earlier.attemptnumber < given.attemptnumber
+  return isSameMember ? isForOthers : isSameTeam(earlier, given)
 }
 
 /**
  * A new grade as it waits beside the assignment's other ones. Of the same member it keeps an earlier grade
- * for the whole team, unless the team has got another one since.
+ * for the whole team, unless that was held back, or the team has got another one since.
  */
 export function addToWaiting(given: WaitingGrade, waiting: WaitingGrade[]): WaitingGrade {
-  const earlier = waiting.find(({ userid }) => userid === given.userid)
+  const earlier = waiting.find(({ userid, isHeldBack }) => userid === given.userid && !isHeldBack)
   const teamGrade = earlier?.applytoall ? earlier : earlier?.teamGrade
   const isReplaced = waiting.some(
     (other) =>

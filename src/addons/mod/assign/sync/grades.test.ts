@@ -90,16 +90,6 @@ test('a grade from a form that the site could not fill is checked before it is s
   expect((await onSite()).grade).toBe(80)
 })
 
-test('one refused read does not let a waiting grade replace that of somebody else', async () => {
-  await give(70)
-  await giveOffline(75)
-  await app.qx.$qxaModAssign.submitGradingFormOnline(valuesOf(80))
-  const refuse = { errorcode: 'nopermissions', message: 'Not now.' }
-  await practiceSite.fault({ on: 'mod_assign_get_submission_status', refuse, times: 1 })
-  expect((await sync().sync(item)).warnings).toEqual([expect.stringContaining('was modified')])
-  expect((await onSite()).grade).toBe(80)
-})
-
 test('the grade of somebody who may not read the gradebook is sent, also when it had to wait', async () => {
   await practiceSite.fault({ on: 'gradereport_user', refuse: { errorcode: 'nopermissions' } })
   expect(await give(70)).toBe(true)

@@ -5,8 +5,7 @@ import type { Reading } from '@/core/components/course/activity/service'
 import type { GradeItem } from '@/core/components/grades/wire'
 import { siteTime } from '@/core/sites/time'
 import { escapeHTML } from '@/core/text/markup'
-import { lookUp, lookUpTwice, refuseWrite } from '@/core/util/failures'
-import { qxaModAssignSubmissionStatusSubmitted } from '../constants'
+import { lookUp, refuseWrite } from '@/core/util/failures'
 import {
   hasReopened,
   isGradedSince,
@@ -18,7 +17,7 @@ import {
   withNewerGradebook,
 } from '../grades'
 import { nameParticipant } from '../participants'
-import { getSubmissionObjectFromAttempt, isMarkedBlind } from '../rules'
+import { getSubmissionObjectFromAttempt, isMarkedBlind, submittedAt } from '../rules'
 import type { Assignment } from '../wire'
 import { addToWaiting, mustPrecede } from './grade-order'
 import type { GradeBase, GradingValues, WaitingGrade } from './offline'
@@ -51,11 +50,16 @@ export async function readNewGrade(
     qx.$qxaModAssign.getSubmissionStatus(assign.id, graded.userid, how),
     readGradeItems(qx, assign, graded, siteId, true),
   ])
-  const { attemptnumber, status, timemodified } =
-    getSubmissionObjectFromAttempt(assign, lastattempt) ?? {}
-  const submittedat = status === qxaModAssignSubmissionStatusSubmitted ? timemodified : 0
+  const submission = getSubmissionObjectFromAttempt(assign, lastattempt)
   const { gradingstatus: workflowstate, submissiongroup: team } = lastattempt ?? {}
-  return { feedback, items, attemptnumber, submittedat, workflowstate, team }
+  return {
+    feedback,
+    items,
+    attemptnumber: submission?.attemptnumber,
+    submittedat: submittedAt(submission),
+    workflowstate,
+    team,
+  }
 }
 
 /** The participant's gradebook items of the assignment. Some have none, and some graders may not see them. */
@@ -88,6 +92,7 @@ export async function toSave(
   return {
     store,
     replaces: { assignmentid, userid },
+    outdates: values.applytoall ? { assignmentid, team, isHeldBack: true } : undefined,
     shown,
     follows: (earlier) => mustPrecede(earlier, record),
     waits: mayWait ? 'if-needed' : 'never',
@@ -121,9 +126,9 @@ export class GradeSender {
   async #checkGrade(given: WaitingGrade) {
     const { qx, assign, siteId } = this
     // Comments are compared.
-    const look = () => readNewGrade(qx, assign, given, { siteId, filter: false })
-    // A refusal that lasts, such as about somebody who has left the course, holds up no grade.
-    const read: Partial<Awaited<ReturnType<typeof look>>> = (await lookUpTwice(look)) ?? {}
+    const reading = readNewGrade(qx, assign, given, { siteId, filter: false })
+    // A refusal, such as about somebody who has left the course, holds up no grade.
+    const read: Partial<Awaited<typeof reading>> = (await lookUp(reading)) ?? {}
     const site = { ...read, items: read.items ?? [], sent: await this.#sentGrades.list(given) }
     const reconciled = reconcile(given, site)
     if (reconciled) return { site, reconciled }
@@ -158,7 +163,7 @@ export class GradeSender {
       let current = teamGrade
       await this.sendGrade(teamGrade, (changes) => {
         current = { ...current, ...changes }
-        return saveProgress({ teamGrade: current })
+        return saveProgress({ teamGrade: current, isHeldBack: current.isHeldBack })
       })
       await saveProgress({ teamGrade: undefined })
     }
@@ -189,6 +194,7 @@ export class GradeSender {
         const { courseid: courseId, userid } = waiting
         const name = await nameParticipant(qx, { assign, courseId, siteId }, userid)
         const reason = qx.$qxLang.instant('qxa.mod_assign.warningsubmissionmodified')
+        if (!waiting.isHeldBack) await saveProgress({ isHeldBack: true })
         // Its grader can still read the new one, and save the grade again.
         return refuseWrite(`${escapeHTML(name)}: ${reason}`, 'qx.core.warningtextrefused')
       }

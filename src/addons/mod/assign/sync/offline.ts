@@ -110,6 +110,8 @@ export interface WaitingGrade extends GradingValues, GradeBase {
   teamGrade?: WaitingGrade
   /** It was sent when the site's grades had the times above, but no answer came. */
   isUnconfirmed?: boolean
+  /** The work has been replaced: it waits until its grader has read the new one, and holds up no other grade. */
+  isHeldBack?: boolean
   /** The site has accepted the grade, but its new time could not be read. See `WaitingSubmission`. */
   isSaved?: boolean
 }

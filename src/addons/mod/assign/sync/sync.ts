@@ -22,7 +22,7 @@ import {
   type WaitingSubmission,
 } from './offline'
 import { versionOf, type InputData, type ShownSubmission } from '../plugins/plugins'
-import { inOrder } from './grade-order'
+import { inOrder, laneOf } from './grade-order'
 import { GradeSender, nameGrade, toSave, type OpenedGrade } from './grades'
 import { tellOfNewer, WaitingSender, whyUnread } from './send-waiting'
 import type { Assignment, Plugin } from '../wire'
@@ -243,8 +243,7 @@ export class AssignSync extends ActivitySync<AssignItem> {
         send: (record, saveProgress) => gradeSender.sendGrade(record, saveProgress),
         warning: async (grade, error) =>
           this.deletedWarning(await nameGrade(this.qx, assign, grade, siteId), error),
-        // One for the whole team replaces those given before it, and is replaced by those given after it.
-        lane: ({ team }) => team,
+        lane: laneOf,
       }),
     ]
     await settleAll(sending)

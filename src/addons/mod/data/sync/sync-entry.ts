@@ -1,7 +1,7 @@
 import type { Services } from '@/kernel/services'
 import type { SyncRun } from '@/core/background/sync-run'
 import { isOnlineAttachment } from '@/core/files/attachments'
-import { lookUpTwice } from '@/core/util/failures'
+import { lookUp } from '@/core/util/failures'
 import { qxaModDataEventAutomSynced } from '../constants'
 import { restoreValues } from '../contents'
 import type { EditValue } from '../fields/types'
@@ -122,7 +122,7 @@ export async function findChange(
 ): Promise<EntryRecord | 'gone' | undefined> {
   const { dataid, entryid, siteId } = target
   const how = { siteId, cache: 'never' } as const
-  const entry = await lookUpTwice(() => qx.$qxaModData.getEntry(dataid, entryid, how))
+  const entry = await lookUp(qx.$qxaModData.getEntry(dataid, entryid, how))
   if (!entry) return (await isGone(qx, target, siteId)) ? 'gone' : undefined
   if (values.some((value) => keepsRemovedFile(value, entry))) return entry
   if (!basedOn || hasDigest(entry, basedOn)) return undefined

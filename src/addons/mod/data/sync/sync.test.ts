@@ -389,21 +389,13 @@ test.each([
   expect(await waiting()).toEqual([])
 })
 
-test('a refused read of the entry is no conflict, nor does it hide one, and an entry that is gone is one', async () => {
+test('a refused read of the entry is no conflict, and an entry that is gone is one', async () => {
   await offline(() => edit(tadpole, 'Eel'))
   const refuse = { errorcode: 'nopermissions', message: 'Not now' }
   await practiceSite.fault({ on: 'mod_data_get_entry', refuse, times: 1 })
   expect((await sync()).warnings).toEqual([])
   expect(await entriesOnSite('Eel')).toHaveLength(1)
 
-  await offline(() => edit(tadpole, 'Newt'))
-  const contents = { [fieldIds.notes]: { content: 'From elsewhere' } }
-  await practiceSite.change({ dataEntries: { [tadpole]: { contents } } })
-  await practiceSite.fault({ on: 'mod_data_get_entry', refuse, times: 1 })
-  expect((await sync()).warnings).toEqual([expect.stringContaining('modified on the site')])
-  expect(await entriesOnSite('Newt')).toEqual([])
-
-  await app.qx.$qxaModDataSync.setSyncWarnings(1)
   await deleteEntry(app.qx, target(tadpole))
   await offline(() => edit(tadpole, '<b>Eels'))
   expect((await sync()).warnings).toEqual([expect.stringContaining('modified on the site')])

@@ -40,7 +40,7 @@ export class Keeper<R extends object> {
   /** Finds the waiting records that the save replaces. Rejects when the form has shown others. */
   async listReplaced(): Promise<void> {
     const { qx, siteId } = this.context
-    const { store, replaces = [], shown, creates } = this.save
+    const { store, replaces = [], outdates, shown, creates } = this.save
     const matches = [replaces].flat() as Partial<R>[]
     const replaced = (await Promise.all(matches.map((each) => store.list(each, siteId)))).flat()
     if (creates && shown && shown !== 'nothing' && !replaced.length) {
@@ -49,7 +49,7 @@ export class Keeper<R extends object> {
     const isShown = (record: R) => !shown || (shown !== 'nothing' && hasFields(record, shown))
     if (!replaced.every(isShown))
       return qx.$qxLang.translateAndReject('qx.core.errorotherworkwaits')
-    this.replaced = replaced
+    this.replaced = [...replaced, ...(outdates ? await store.list(outdates, siteId) : [])]
   }
 
   /** Puts the work among what waits. */

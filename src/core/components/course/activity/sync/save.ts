@@ -23,6 +23,8 @@ export interface Save<R extends object, A> {
   store: WaitingStore<R>
   /** Matches the waiting records that are removed once this work is sent or stored. */
   replaces?: Partial<R> | Partial<R>[]
+  /** Matches waiting records that go with those, although the form has shown none of them. */
+  outdates?: Partial<R>
   /**
    * The replaced record as the form was filled from it, or the fields that count; "nothing" for a form that
    * was filled from none. If something else waits there by now, such as from another window, the save is

@@ -1,0 +1,36 @@
+import { gradedAt } from './grades'
+import type { LastAttempt, Plugin, SiteFile, Submission, SubmissionStatus } from './wire'
+
+/*
+ * Some sites do not say when a file was changed. The time of what it belongs to stands in: otherwise a file that was
+ * replaced under the same name would go on opening as it was downloaded before.
+ */
+
+function withTime(time: number, plugins?: Plugin[]): Plugin[] | undefined {
+  const complete = (file: SiteFile) => ({ ...file, timemodified: file.timemodified || time })
+  const inArea = (area: { files?: SiteFile[] }) => ({ ...area, files: area.files?.map(complete) })
+  return plugins?.map((plugin) => ({ ...plugin, fileareas: plugin.fileareas?.map(inArea) }))
+}
+
+export function withFileTimes(submission: Submission): Submission {
+  return { ...submission, plugins: withTime(submission.timemodified, submission.plugins) }
+}
+
+function inAttempt<A extends Pick<LastAttempt, 'submission' | 'teamsubmission'>>(attempt: A): A {
+  const { submission, teamsubmission } = attempt
+  return {
+    ...attempt,
+    submission: submission && withFileTimes(submission),
+    teamsubmission: teamsubmission && withFileTimes(teamsubmission),
+  }
+}
+
+export function withFileTimesOfAll(status: SubmissionStatus): SubmissionStatus {
+  const { lastattempt, previousattempts, feedback } = status
+  return {
+    ...status,
+    lastattempt: lastattempt && inAttempt(lastattempt),
+    previousattempts: previousattempts?.map(inAttempt),
+    feedback: feedback && { ...feedback, plugins: withTime(gradedAt(feedback), feedback.plugins) },
+  }
+}
