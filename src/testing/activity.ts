@@ -61,6 +61,14 @@ class TestApplication {
     await this.#loadHandlers()
   }
 
+  /** Ends the application as a phone does that discards a tab in the background. */
+  async discardTab() {
+    document.dispatchEvent(new Event('visibilitychange'))
+    const kept = { ...sessionStorage }
+    await this.restart()
+    Object.assign(sessionStorage, kept)
+  }
+
   /** Ends the application in the middle of `save`, before that removes the record that it replaces. */
   async endDuring(save: () => Promise<unknown>) {
     const end = Promise.withResolvers<void>()

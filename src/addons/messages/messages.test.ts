@@ -1,4 +1,5 @@
 import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
+import { Clock } from '@/core/background/clock'
 import { setUpActivityTests } from '@/testing/activity'
 import { bootForTest } from '@/testing/boot'
 import { fillDisk } from '@/testing/full-disk'
@@ -206,6 +207,22 @@ describe('the queue', () => {
     await sync.syncDiscussion(amara)
     expect(await textsOnSite()).toEqual(['hi'])
     expect(await offline.getAllMessages()).toEqual([])
+  })
+
+  test('messages leave a second after one another, also those of two runs', async () => {
+    const pauses: (() => void)[] = []
+    vi.spyOn(Clock.prototype, 'after').mockImplementation((ms, end) => {
+      if (ms === 1000) pauses.push(end)
+      return () => {}
+    })
+    const { $qxaMessages: messages } = app.qx
+    await messages.sendMessage(amara, 'one')
+    const second = messages.sendMessage(amara, 'two')
+    await expect.poll(queued).toHaveLength(1)
+    expect([pauses.length, await textsOnSite()]).toEqual([1, ['one']])
+    pauses[0]()
+    await second
+    expect(await textsOnSite()).toEqual(['one', 'two'])
   })
 
   test("a gateway's page is no receipt", async () => {

@@ -6,7 +6,7 @@ import { qxaMessagesAutomSyncedEvent, qxaMessagesComponent } from './constants'
 import { sendUnlessArrived } from './delivery'
 import { sortMessages, type QueuedMessage } from './records'
 
-/** Milliseconds from one send to the next. The site orders messages by the second of their arrival. */
+/** Milliseconds after each message. The site orders messages by the second of their arrival. */
 const pause = 1000
 
 /** Sends the queued messages; an item is a recipient. */
@@ -19,6 +19,8 @@ export class MessagesSync extends Synchroniser {
   readonly #unsendable = new Set<string>()
   /** The forms of this window that wait for what they have just queued. */
   readonly #writers = new Map<string, PromiseWithResolvers<boolean>>()
+  /** When the next message to a recipient may leave. */
+  readonly #due = new Map<string, Promise<void>>()
 
   /**
    * Sends the queues of one site or of all. `onlyDeviceOffline` picks the recipients with a message
@@ -80,14 +82,15 @@ export class MessagesSync extends Synchroniser {
   async #sendQueue(userId: number, run: SyncRun): Promise<void> {
     const { $qxApp: app, $qxaMessagesOffline: offline, $qxClock: clock } = this.qx
     const send = sendUnlessArrived(this.qx, run.siteId)
-    let isDue: Promise<void> | undefined
+    const recipient = `${run.siteId}#${userId}`
     try {
       for (;;) {
         const [message] = await this.#listSendable(userId, run.siteId)
         if (!message) return
-        await isDue
-        isDue = new Promise((resume) => clock.after(pause, resume))
+        await this.#due.get(recipient)
         await this.#sendOne(message, run, send)
+        const isDue = new Promise<void>((resume) => void clock.after(pause, resume))
+        this.#due.set(recipient, isDue)
       }
     } catch (failure) {
       await this.#listSendable(userId, run.siteId)

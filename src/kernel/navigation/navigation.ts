@@ -17,6 +17,8 @@ export interface GoOptions {
   force?: boolean
   /** Opens the screen as the detail of this split view list. */
   list?: Visit
+  /** The list opens its detail by itself, without the user. */
+  unasked?: boolean
 }
 
 export interface Change extends Target, GoOptions {}
@@ -221,7 +223,10 @@ export class Navigation {
   /** Replaces the detail pane's screen, unless it shows the same target already. */
   async #openBeside(list: Visit, change: Change): Promise<boolean> {
     const shown = list.item.value
-    if (shown && isVisitOf(shown, change)) return true
+    if (shown && isVisitOf(shown, change)) {
+      if (!change.unasked) shown.isUnasked.value = false
+      return true
+    }
     const isLatest = this.#latestItem.begin()
     if (shown && !change.force && !(await this.mayLeave([shown]))) return false
     const visit = await this.#makeVisit({ ...change, animate: false }, list)
@@ -287,7 +292,10 @@ export class Navigation {
     const [screen, frame] = loaded
     const params = { ...state.params, ...change.params }
     const id = `${this.#idPrefix}-${++this.#count}`
-    return new Visit(id, state, params, screen.default, !!change.animate, list, frame?.default)
+    const animate = !!change.animate
+    const visit = new Visit(id, state, params, screen.default, animate, list, frame?.default)
+    visit.isUnasked.value = !!change.unasked
+    return visit
   }
 
   #require(name: string): ViewState {

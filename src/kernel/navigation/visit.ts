@@ -29,6 +29,9 @@ export class Visit {
   /** Whether the detail is in the second pane, rather than on the stack above the list. */
   readonly isSplit = shallowRef(false)
 
+  /** Whether a list has opened this by itself, and the user has not chosen it since. */
+  readonly isUnasked = shallowRef(false)
+
   readonly #listeners: Record<VisitEvent, Set<TransitionListener>> = {
     entered: new Set(),
     leaving: new Set(),

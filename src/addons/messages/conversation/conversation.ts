@@ -48,13 +48,14 @@ export class Conversation {
     this.#ownId = qx.$qxSite.getUserId() ?? 0
   }
 
-  async open(): Promise<void> {
+  /** Only a user who has asked for it is told why it cannot be read. */
+  async open(isAsked = true): Promise<void> {
     this.isLoaded.value = false
     await this.#sendQueued()
     try {
       await this.#fetchMessages()
     } catch (error) {
-      this.#showReadError(error)
+      if (isAsked) this.#showReadError(error)
       await this.#showQueued().catch(ignore('read the queued messages'))
     }
     this.isLoaded.value = true

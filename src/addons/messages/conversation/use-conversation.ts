@@ -20,7 +20,8 @@ export function useConversation(userId: number) {
   const { $qxApp: app, $qxEvents: events } = qx
   const isSeen = useAttention(() => conversation.markMessagesAsRead())
   const conversation = new Conversation(qx, userId, isSeen)
-  const { rows, isLoaded } = conversation
+  const { rows, isLoaded, isListed } = conversation
+  const { isUnasked } = useView().visit
   const partner = shallowRef<UserSummary>()
 
   const title = computed(() => {
@@ -30,7 +31,8 @@ export function useConversation(userId: number) {
   const siteAllowsDeleting = qx.$qxaMessages.canDeleteMessages()
   const canDelete = computed(() => siteAllowsDeleting && rows.value.some(({ record }) => record))
 
-  void conversation.open()
+  void conversation.open(!isUnasked.value)
+  watch(isUnasked, () => isLoaded.value && !isListed.value && conversation.open())
   qx.$qxUser
     .getProfile(userId, undefined, true)
     .then((user) => (partner.value = user), ignore('look up the partner'))

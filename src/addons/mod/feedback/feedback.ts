@@ -1,4 +1,5 @@
 import { ActivityService, type Reading } from '@/core/components/course/activity/service'
+import type { Amendments } from '@/core/sites/types'
 import type { Answer } from '@/core/sites/wire'
 import { decodeHTML } from '@/core/text/markup'
 import { lookUp } from '@/core/util/failures'
@@ -128,11 +129,16 @@ export class Feedback extends ActivityService<FeedbackRecord> {
   ): Promise<PageResult> {
     const responses = objectToArrayOfObjects(answers, 'name', 'value')
     const data = { feedbackid, page, responses, goprevious: Number(goPrevious) }
-    // Without a connection, the user goes back to what was sent.
-    const amends = ({ jumpto, completed }: PageResult) =>
-      completed || (jumpto === page && !goPrevious)
-        ? {}
-        : { [keyOf(feedbackid, 'currentvalues')]: withAnswers(toCurrentValues(answers)) }
+    const savedAnswers = keyOf(feedbackid, 'currentvalues')
+    /** Without a connection, the user goes back to what was sent, and after the last page begins anew. */
+    const amends = ({ jumpto, completed }: PageResult): Amendments => {
+      if (completed) {
+        const resumePage = keyOf(feedbackid, 'launch')
+        return { [savedAnswers]: () => ({ responses: [] }), [resumePage]: () => ({ gopage: 0 }) }
+      }
+      const isRefused = jumpto === page && !goPrevious
+      return isRefused ? {} : { [savedAnswers]: withAnswers(toCurrentValues(answers)) }
+    }
     let result: PageResult | undefined
     try {
       result = await this.report('mod_feedback_process_page', data, siteId, { amends })

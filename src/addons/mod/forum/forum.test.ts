@@ -124,6 +124,43 @@ test('another order keeps the open reply, which moves with its text to another p
   ])
 })
 
+test('a reply outlasts a discarded tab, and stays with the post that it answers', async () => {
+  const reply = (to: string) =>
+    page.getByRole('article').filter({ hasText: to }).getByRole('button', { name: 'Reply' }).click()
+  await openDiscussion(eggs)
+  await reply('Leila is right')
+  await write({ message: 'An hour of work' })
+  await app.discardTab()
+  await openDiscussion(eggs)
+  await button('Reply').first().click()
+  await expect.element(field('Message')).toHaveTextContent(/^$/)
+  await button('Cancel').click()
+  await reply('Leila is right')
+  await expect.element(field('Message')).toHaveTextContent('An hour of work')
+})
+
+test.each(['Refresh discussions', 'Open in browser'])(
+  'beside the list, the open discussion shows a new post after "%s"',
+  async (entry) => {
+    await page.viewport(1200, 800)
+    await app.openActivity(modules.fieldNotes)
+    await expect.element(row('Water temperatures')).toBeVisible()
+    await row('Water temperatures').click()
+    await waitForState(app.qx, 'site.mod_forum.mod_forum-discussion')
+    vi.spyOn(app.qx.$qxUtil, 'openInBrowser').mockReturnValue()
+    await expect.element(button('Reply').first()).toBeVisible()
+    const [{ posts }] = (await practiceSite.state()).discussions.filter(
+      ({ id }) => id === temperatures,
+    )
+    const added = { ...posts[0], id: 999, parent: posts[0].id, message: 'Ice again' }
+    await practiceSite.change({ discussions: { [temperatures]: { posts: { 999: added } } } })
+    await chooseFromMenu(entry)
+    vi.spyOn(document, 'hasFocus').mockReturnValue(true)
+    dispatchEvent(new FocusEvent('focus'))
+    await expect.element(shownText('Ice again')).toBeVisible()
+  },
+)
+
 test('a reply stays as typed when the post that it answers is deleted', async () => {
   await openDiscussion(eggs)
   const amaras = page.getByRole('article').filter({ hasText: 'Leila is right' })

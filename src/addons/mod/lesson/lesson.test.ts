@@ -239,6 +239,16 @@ test('an answer counts once when the page after it fails to load', async () => {
   expect(await practiceSite.requests('mod_lesson_process_page')).toHaveLength(1)
 })
 
+test('an answer that waits on the device is said to be sent later', async () => {
+  await practiceSite.change({ lessons: { 1: { settings: { allowofflineattempts: false } } } })
+  await app.openActivity(geneLesson.moduleId)
+  await click('Start lesson', 'Begin')
+  await field('In the nucleus').click()
+  await practiceSite.fault({ on: 'mod_lesson_process_page', status: 502 })
+  await click('Submit')
+  await see(/It will automatically be sent later/)
+})
+
 test('the menu asks before it drops an answer', async () => {
   await app.openActivity(geneLesson.moduleId)
   await click('Start lesson', 'Begin')

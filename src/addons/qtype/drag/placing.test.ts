@@ -256,6 +256,14 @@ describe('markers', () => {
     await expect.element(control('Plant')).toHaveFocus()
   })
 
+  test('a press without a position, such as that of a screen reader, drops in the middle', async () => {
+    await open('pondLife')
+    await whenDrawn()
+    ;(find('.draghome')[0] as HTMLElement).click()
+    ;(picture().element() as HTMLElement).click()
+    expect(fields().c1).toMatch(/^\d+,\d+$/)
+  })
+
   test('a review draws the missed zones, whose sanitised labels light them up', async () => {
     const hostile = '"markertext":"<img src=data:, onerror=alert(1)>Mollusc"'
     await open('pondLife', {

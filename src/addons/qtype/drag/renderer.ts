@@ -24,7 +24,7 @@ export abstract class DragRenderer {
   protected abstract draw(): void
   /** Adapts sizes to the area, which is visible. */
   protected abstract fit(): void
-  /** `point` is in the viewport; the keyboard gives none. */
+  /** `point` is in the viewport; the keyboard and screen readers give none. */
   protected abstract tap(target: Element, point?: Point): void
   protected abstract deselect(): void
   /** Takes the drag that a control shows out of the answer. */
@@ -66,7 +66,7 @@ export abstract class DragRenderer {
   #listen() {
     const { area, signal } = this
     const tap = ({ target, clientX: x, clientY: y }: MouseEvent) => {
-      this.tap(target as Element, { x, y })
+      this.tap(target as Element, x || y ? { x, y } : undefined)
     }
     area.addEventListener('click', tap, { signal })
     area.addEventListener('keydown', (event) => this.#onKey(event), { signal })

@@ -19,6 +19,12 @@ export function useMenuRefresh(visit: Visit, isOffered: () => boolean) {
   })
 }
 
+/** Refreshes the item in the detail pane of a list, for a user who has refreshed the list. */
+export async function refreshBeside({ beside }: Visit): Promise<void> {
+  const refresh = beside && pageRefreshes.get(beside.id)
+  await refresh?.().catch(ignore('refresh the item'))
+}
+
 /** The header's refresh button. The panes of a split view share a header, so one button serves both. */
 export function useRefreshButton(visit: Visit, getRefresh: () => Refresh | undefined) {
   watchEffect((onCleanup) => {

@@ -1,6 +1,7 @@
-import { computed, onUnmounted, ref } from 'vue'
+import { computed, inject, onUnmounted, ref, watch } from 'vue'
 import { Latest } from '@/kernel/latest'
 import { ignore, logFailure } from '@/kernel/log'
+import { visitKey } from '@/kernel/navigation/view'
 import { useServices } from '@/kernel/vue'
 import { qxCoreEventNewerAnswer, qxCoreEventOnline } from '@/core/events'
 import { tick } from '@/core/sites/calls/logical-clock'
@@ -67,8 +68,8 @@ export function useScreenData<T>(read: () => Promise<T>, options: Options = {}) 
   let loadedAt = 0
   let isUnmounted = false
   let isRefused = false
-  /** While `update` begins a load. The user has not asked for it, and hears of no failure. */
-  let isUpdating = false
+  /** While a load begins that the user has not asked for. They hear of no failure. */
+  let isUnasked = false
   /** Runs while the screen has not loaded since a change. */
   let changed: ReturnType<typeof setTimeout> | undefined
 
@@ -79,7 +80,7 @@ export function useScreenData<T>(read: () => Promise<T>, options: Options = {}) 
 
   async function loadWith(readData: () => Promise<T>, tells = true): Promise<boolean> {
     if (isUnmounted) return true
-    const isAsked = !isUpdating
+    const isAsked = !isUnasked
     const isCurrent = latest.begin()
     clearTimeout(changed)
     const tellOldAnswers = watchOldAnswers(qx)
@@ -132,24 +133,39 @@ export function useScreenData<T>(read: () => Promise<T>, options: Options = {}) 
 
   const retry = computed(() => (isLoaded.value && !hasData.value ? () => reload() : undefined))
   // What the site has refused would only be refused again.
-  useEvent(qxCoreEventOnline, () => void (isRefused || retry.value?.()))
+  useEvent(qxCoreEventOnline, () => void (isRefused || open(retry.value)))
   useEvent(qxCoreEventNewerAnswer, ({ siteid, served }) => {
-    if (siteid === site.getId() && served > began && served < ended) updateUnasked()
+    if (siteid === site.getId() && served > began && served < ended) unasked(update)
   })
   useEvent(qxCoreEventChanged, ({ siteid, subjects }) => {
     if (siteid !== site.getId() || !shows.some((each) => subjects.includes(each))) return
     clearTimeout(changed)
-    changed = setTimeout(updateUnasked, settling)
+    changed = setTimeout(() => unasked(update), settling)
   })
-  whileSeen(() => !isLoading.value && deviceTime() - loadedAt > outdatedAfter, updateUnasked)
+  whileSeen(
+    () => !isLoading.value && deviceTime() - loadedAt > outdatedAfter,
+    () => unasked(update),
+  )
 
-  function updateUnasked() {
-    isUpdating = true
-    update?.()
-    isUpdating = false
+  function unasked(begin?: () => unknown) {
+    isUnasked = true
+    begin?.()
+    isUnasked = false
   }
 
-  void load()
+  // Beside a list, the first item opens by itself. Whoever then chooses it is told why it is missing.
+  const opensByItself = inject(visitKey, undefined)?.isUnasked
+  watch(
+    () => opensByItself?.value,
+    () => retry.value?.(),
+  )
+
+  function open(begin?: () => unknown) {
+    if (opensByItself?.value) unasked(begin)
+    else begin?.()
+  }
+
+  open(load)
   onUnmounted(() => {
     isUnmounted = true
     clearTimeout(changed)

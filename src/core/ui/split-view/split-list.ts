@@ -9,7 +9,8 @@ export interface SplitLink {
   readonly params: Params
   /** Opens only when the user wants it, such as a form. */
   readonly isManual: boolean
-  open(): unknown
+  /** `unasked` when the list opens it by itself. */
+  open(unasked?: boolean): unknown
 }
 
 /** The links of a split view's list, and which of them is selected. */
@@ -63,7 +64,7 @@ export class SplitList {
   open(position = 1) {
     const links = inPageOrder(this.#openable)
     const chosen = position > links.length ? links[0] : links[(position || 1) - 1]
-    ;(this.#selected.value ?? chosen)?.open()
+    ;(this.#selected.value ?? chosen)?.open(true)
   }
 }
 

@@ -11,6 +11,7 @@ import QxButton from '../controls/QxButton.vue'
 import QxContextMenu from '../menus/QxContextMenu.vue'
 import QxContextMenuItem from '../menus/QxContextMenuItem.vue'
 import QxPage from '../page/QxPage.vue'
+import { useScreenData } from '../page/screen-data'
 import QxSplitView from './QxSplitView.vue'
 import QxSplitViewLink from './QxSplitViewLink.vue'
 
@@ -48,8 +49,10 @@ const list = defineComponent(() => () => {
   )
 })
 
+const readItem = vi.fn<() => Promise<unknown>>()
 const item = defineComponent(() => {
   const { visit, params } = useView<{ n: string }>()
+  useScreenData(readItem)
   visit.hold(mayLeave)
   const slots = {
     end: () => button(`Print ${params.n}`),
@@ -82,6 +85,7 @@ beforeEach(async () => {
   refreshes.value = {}
   hasRefreshEntry.value = false
   mayLeave.mockReset().mockResolvedValue(undefined)
+  readItem.mockReset().mockResolvedValue(undefined)
   await wide()
   qx = bootForTest({ modules: modules.filter(({ name }) => name !== 'qx.core.login') })
   const screen = (component: object) => async () => ({ default: component })
@@ -195,6 +199,20 @@ test.each([
   await expect.element(row('Cedar')).toBeVisible()
   await qx.$qxNavigation.settled()
   await vi.waitFor(() => expect(open()).toEqual(opened))
+})
+
+test('why an item cannot be read is only told to whoever has chosen it', async () => {
+  await vi.waitFor(() => expect(open()).toEqual(['Ash']))
+  await qx.$qxNavigation.back()
+  const tell = vi.spyOn(qx.$qxUtil, 'showErrorModalDefault').mockReturnValue()
+  readItem.mockReset().mockRejectedValue('Hidden')
+  await qx.$qxNavigation.go('test.list')
+  await vi.waitFor(() => expect(readItem).toHaveBeenCalledTimes(1))
+  await row('Ash').click()
+  await vi.waitFor(() => expect(readItem).toHaveBeenCalledTimes(2))
+  await vi.waitFor(() => expect(tell).toHaveBeenCalledTimes(1))
+  await row('Birch').click()
+  await vi.waitFor(() => expect(tell).toHaveBeenCalledTimes(2))
 })
 
 test('a reloaded list keeps its selection, and falls back to the first link when that is gone', async () => {

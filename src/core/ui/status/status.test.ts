@@ -103,11 +103,10 @@ test('a stopwatch counts the time that has passed, stops after its end and resta
 
 test('only manual completion can be toggled, and a refusal is shown', async () => {
   const completion = reactive({ cmid: 7, tracking: 2, state: 1 })
-  const rowTapped = vi.fn()
+  const [rowTapped, onAfterChange] = [vi.fn(), vi.fn()]
+  const moduleName = `<b>Quiz</b> ${'x'.repeat(50)}`
   const host = show(() =>
-    h('div', { onClick: rowTapped }, [
-      h(QxCompletion, { completion, moduleName: `<b>Quiz</b> ${'x'.repeat(50)}` }),
-    ]),
+    h('div', { onClick: rowTapped }, [h(QxCompletion, { completion, moduleName, onAfterChange })]),
   )
   await page.getByRole('img', { name: 'Completed: Quiz…', exact: true }).click()
   expect([rowTapped.mock.calls.length, write.mock.calls.length]).toEqual([1, 0])
@@ -125,7 +124,7 @@ test('only manual completion can be toggled, and a refusal is shown', async () =
   await vi.waitFor(() => expect(qx.$qxOverlays.popups).toHaveLength(1))
   expect(qx.$qxOverlays.popups[0].content.body).toMatch(/^An error occurred while changing/)
   await expect.element(page.getByRole('img', { name: 'Not completed: Quiz…' })).toBeVisible()
-  expect(rowTapped).toHaveBeenCalledTimes(1)
+  expect([rowTapped.mock.calls.length, onAfterChange.mock.calls.length]).toEqual([1, 1])
   expect(qx.$qxOverlays.loading.value).toBeUndefined()
 })
 

@@ -84,10 +84,7 @@ test('what was typed before a phone discarded the tab is there again, such as af
   await button('Add entries').click()
   await field('Species').fill('Eel')
   await field('Place °N').fill('51.5')
-  document.dispatchEvent(new Event('visibilitychange'))
-  const kept = { ...sessionStorage }
-  await app.restart()
-  Object.assign(sessionStorage, kept)
+  await app.discardTab()
   await app.openActivity(modules.species)
   await button('Add entries').click()
   await expect.element(field('Species')).toHaveValue('Eel')

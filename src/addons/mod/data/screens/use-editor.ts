@@ -1,4 +1,4 @@
-import { customRef, nextTick, reactive, ref, type Ref } from 'vue'
+import { nextTick, reactive, ref, type Ref } from 'vue'
 import { ignore } from '@/kernel/log'
 import { useServices } from '@/kernel/vue'
 import type { Shown } from '@/core/components/course/activity/sync/save'
@@ -43,11 +43,7 @@ export function useEditor(params: DataParams, form: Readonly<Ref<HTMLFormElement
   let typed = ''
   const held = () =>
     !entryId && hasChanged() === true ? JSON.stringify(readInputs(form.value)) : ''
-  useKeptText(
-    'entry',
-    customRef(() => ({ get: held, set() {} })),
-    (inputs) => (typed = inputs),
-  )
+  useKeptText('entry', held, (inputs) => (typed = inputs))
 
   // A synchronisation that was already running may send the entry before the form has read it.
   useEvent(qxaModDataEventAutomSynced, ({ siteid, entryid, offlineentryid }) => {

@@ -47,6 +47,7 @@ export function useEntry() {
   const screen = useScreenData(() => read().catch(readAnew), {
     invalidate,
     failure: 'qx.course.errorgetmodule',
+    shows: [databases.component],
   })
 
   async function read() {

@@ -72,6 +72,36 @@ test('a page that was just sent keeps its answers when the connection is lost', 
   await expect.element(field(/How many hours/)).toHaveValue('2.5')
 })
 
+test('a page outlasts a discarded tab', async () => {
+  await app.openActivity(134)
+  await button('Answer the questions').click()
+  await radio('Yes').click()
+  await page.getByRole('checkbox', { name: 'Newts' }).click()
+  await field(/How many hours/).fill('2.5')
+  await app.discardTab()
+  await app.openActivity(134)
+  await button('Answer the questions').click()
+  await expect.element(radio('Yes')).toBeChecked()
+  await expect.element(page.getByRole('checkbox', { name: 'Newts' })).toBeChecked()
+  await expect.element(field(/How many hours/)).toHaveValue('2.5')
+})
+
+test('whoever answers once more without a connection begins with an empty form', async () => {
+  await practiceSite.change({ feedbacks: { 1: { allowsSeveral: true } } })
+  await app.openActivity(134)
+  await button('Answer the questions').click()
+  await radio('No').click()
+  await field(/How many hours/).fill('2.5')
+  await button('Next page').click()
+  await radio('(4) Excellent').click()
+  await button('Submit your answers').click()
+  await expect.element(shownText(/Thank you/)).toBeVisible()
+  app.goOffline()
+  await app.qx.$qxNavigation.back()
+  await button('Answer the questions').click()
+  await expect.element(field(/How many hours/)).toHaveValue('')
+})
+
 test('a form opens although the site fails to say where its user left off', async () => {
   await practiceSite.fault({ on: 'mod_feedback_launch_feedback', status: 500 })
   await app.openActivity(134)

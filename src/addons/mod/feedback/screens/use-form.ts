@@ -6,6 +6,7 @@ import type { Reading } from '@/core/components/course/activity/service'
 import type { ActivityParams } from '@/core/components/course/activity/use-activity'
 import { useEditing } from '@/core/components/course/activity/use-editing'
 import { qxCoreEventOnlineStatusChanged, qxCoreEventSiteBack } from '@/core/events'
+import { useKeptText } from '@/core/ui/editor/kept-text'
 import { useEvent } from '@/core/ui/events'
 import { isRefusal } from '@/core/util/failures'
 import {
@@ -23,7 +24,7 @@ import {
   type ItemForm,
 } from '../item-forms'
 import { useOpenFeature } from '../open-feature'
-import { staysOn, type Responses } from '../pages'
+import { staysOn, withResponses, type Responses } from '../pages'
 import { useItemForms } from './use-item-forms'
 import type { FeedbackAccess, PageResult } from '../wire'
 
@@ -56,10 +57,7 @@ export function useForm() {
     offline: !qx.$qxSite.isAnswering(),
     isLoaded: false,
   })
-  const editing = useEditing({
-    hasChanged: () =>
-      !form.preview && !hasSameResponses(getPageItemsResponses(form.items), initial),
-  })
+  const editing = useEditing({ hasChanged })
   let feedbackid = 0
   let initial: Responses = {}
   let seen: SeenPage = {}
@@ -67,6 +65,9 @@ export function useForm() {
   /** The tab for the index screen to show; set once answers were sent or stored. */
   let tabAfterwards: Tab | undefined
   let isDestroyed = false
+  /** The page that was being answered when a phone discarded the tab. */
+  let kept: { page: number; responses: Responses } | undefined
+  useKeptText('page', readUnsent, (page) => (kept = JSON.parse(page)))
 
   useEvent(qxCoreEventOnlineStatusChanged, noteConnection)
   useEvent(qxCoreEventSiteBack, noteConnection)
@@ -74,6 +75,15 @@ export function useForm() {
     isDestroyed = true
     announce()
   })
+
+  function hasChanged(): boolean {
+    return !form.preview && !hasSameResponses(getPageItemsResponses(form.items), initial)
+  }
+
+  function readUnsent(): string {
+    if (!form.isLoaded || !hasChanged()) return ''
+    return JSON.stringify({ page: form.page, responses: getPageItemsResponses(form.items) })
+  }
 
   function noteConnection() {
     form.offline = !qx.$qxSite.isAnswering()
@@ -118,10 +128,11 @@ export function useForm() {
     releaseSync = await editing.hold(qx.$qxaModFeedbackSync, { instance: feedbackid })
     // So that the form can go on when the connection is lost halfway.
     const caching = feedbacks.getItems(feedbackid).catch(ignore('cache the form'))
-    const page = view.params.page ?? (await resumePage) ?? 0
+    const page = view.params.page ?? kept?.page ?? (await resumePage) ?? 0
     // Loading begins an attempt, which would be that of the next user.
     if (isDestroyed) return
     await Promise.all([loadPage(page), caching])
+    if (kept?.page === page) form.items = toForms(withResponses(form.items, kept.responses), false)
   }
 
   /** The answers that were `typed` last may be missing among those that the site tells. */

@@ -48,6 +48,7 @@ export function useReport<Answer, Row>({ read, rowsOf, keyOf }: Report<Answer, R
   const screen = useScreenData(readFirstPage, {
     invalidate: () => feedbacks.invalidateFeedback(courseid, feedback),
     failure: 'qx.course.errorgetmodule',
+    shows: [feedbacks.component],
   })
   const data = screen.data as Ref<Awaited<ReturnType<typeof readFirstPage>> | undefined>
   useBackOnFailure(screen.retry)

@@ -146,9 +146,11 @@ export function usePlayer() {
       if (sent?.question) sent.unchanged = prepareQuestionModel(sent.question, true)
       const result = await retake.processPage(shown, values).catch(async (failure) => {
         const place = { lessonid: params.lessonid, pageid: shown.page.id }
-        const kept = await offline.attempts.list(place)
-        if (sent && !kept.some(({ data }) => isSameJson(data, values))) sent.unchanged = before
-        throw failure
+        const waiting = await offline.attempts.list(place)
+        const isKept = waiting.some(({ data }) => isSameJson(data, values))
+        if (sent && !isKept) sent.unchanged = before
+        const isSentLater = isKept && !!sent?.question && !isRefusal(failure)
+        throw isSentLater ? qx.$qxLang.instant('qx.core.datastoredoffline') : failure
       })
       counted = { shown, answer, result }
     }
