@@ -154,6 +154,20 @@ export class Filepool {
     })
   }
 
+  /** The same for a file as the site has listed it. Online it never resolves to an outdated copy. */
+  async downloadCurrent(
+    siteId: string,
+    file: ContentFile,
+    component?: string,
+    componentId?: ComponentId,
+  ): Promise<string> {
+    const { url = file.fileurl ?? '', timemodified } = file
+    // Without a time the pool cannot tell whether its copy is current.
+    if (!timemodified) await this.invalidateFileByUrl(siteId, url)
+    const owner = [component, componentId] as const
+    return this.downloadUrl(siteId, url, false, ...owner, timemodified, undefined, file)
+  }
+
   /** Like `downloadUrl`, but for a file that no user asked for: a large one is given up. */
   async downloadSmallUrl(
     siteId: string,

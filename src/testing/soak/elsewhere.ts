@@ -17,20 +17,28 @@ export function makeWriter(
 ): Writer {
   async function post(script: string, form: object) {
     const url = `${siteUrl}${script}?kelvrawsrestformat=json&${elsewhereMark}=1`
-    const body = new URLSearchParams(param(form))
+    const body = form instanceof FormData ? form : new URLSearchParams(param(form))
     return (await fetch(url, { method: 'POST', body })).json()
   }
 
   async function signIn(username: string): Promise<SiteCaller> {
     const login = { username, password: 'practice', service: 'kelvra_mobile_app' }
-    const { token: wstoken } = await post('/login/token.php', login)
+    const { token } = await post('/login/token.php', login)
     const userid = state.users.find((user) => user.username === username)?.id ?? 0
     return {
       userid,
       async call<Name extends string>(wsfunction: Name, parameters: object) {
-        const form = { ...toTexts(parameters as never), wsfunction, wstoken }
+        const form = { ...toTexts(parameters as never), wsfunction, wstoken: token }
         const answer = await post('/webservice/rest/server.php', form)
         return answer?.exception ? Promise.reject(answer.message) : (answer as Answer<Name>)
+      },
+      async upload(contents) {
+        const form = new FormData()
+        form.set('token', token)
+        for (const [name, content] of Object.entries(contents))
+          form.append(name, new Blob([content]), name)
+        const [uploaded] = await post('/webservice/upload.php', form)
+        return uploaded.itemid
       },
     }
   }
@@ -55,7 +63,8 @@ export function makeWriter(
       device.foreign.set(mark, new Set())
       // A synchronisation that has looked at the site may overwrite this work, as writes are unconditional.
       const outcome = isSynchronising() ? 'failed' : 'saved'
-      device.pieces.push({ ...work, ...by, files: [], outcome })
+      const files = Object.keys(work.contents ?? {})
+      device.pieces.push({ ...work, ...by, files, outcome })
     },
   }
 }

@@ -98,13 +98,19 @@ export interface Writer<Data = unknown> {
   mark(): string
   /** The functions of the site as somebody may call them. */
   signIn(username: string): Promise<SiteCaller>
-  /** Records a piece of work unless the site refuses it; `save` rejects then. */
-  write(by: SiteCaller, work: Work<Data>, save: () => Promise<unknown>): Promise<void>
+  /** Records a piece of work, with its files, unless the site refuses it; `save` rejects then. */
+  write(
+    by: SiteCaller,
+    work: Omit<Work<Data>, 'files'> & Pick<Piece, 'contents'>,
+    save: () => Promise<unknown>,
+  ): Promise<void>
 }
 
 export interface SiteCaller {
   userid: number
   call<Name extends string>(name: Name, parameters: object): Promise<Answer<Name>>
+  /** Uploads files, by name, and resolves with the id of their draft area. */
+  upload(contents: Record<string, string>): Promise<number>
 }
 
 export interface Work<Data = unknown> {
@@ -144,7 +150,7 @@ export interface Piece<Data = unknown> extends Omit<Work<Data>, 'files' | 'hasSh
   userid: number
   /** The attachments' names. */
   files: string[]
-  /** The contents of the files that were just picked, by name. */
+  /** The contents of the files that were just picked, or that came from elsewhere, by name. */
   contents?: Record<string, string>
   /** "cut" until the save reports something, and so for ever when a restart ends it. */
   outcome: 'cut' | 'saved' | 'failed'

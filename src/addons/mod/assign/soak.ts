@@ -1,5 +1,7 @@
 import type { Services } from '@/kernel/services'
+import { toPlainText } from '@/core/text/markup'
 import { filesAt, type SiteState, type SoakKind, type User } from '@/testing/soak/kind'
+import { contentOf } from '@/testing/soak/judge'
 import { maybeSync, placeOf, whileHolding } from '@/testing/soak/visit'
 import { reviseFiles, reviseText } from '@/testing/soak/writing'
 import { qxaModAssignComponent as component } from './constants'
@@ -42,6 +44,8 @@ function attemptsOn(state: SiteState, assignid: number, userid: number) {
 
 interface HandedIn {
   assignid: number
+  /** Without markup. */
+  words?: string
   isSubmitStep?: boolean
 }
 
@@ -61,8 +65,10 @@ async function write(user: User<HandedIn>, work: OwnWork) {
     ))
   const mark = user.mark()
   qx.$qxFileSession.setFiles(component, mark, files ?? [])
-  const input = { [filesField]: mark, [textField]: reviseText(user, mark, before) }
-  const piece = { mark, files, data: { assignid: assign.id }, slot: `${assign.id}` }
+  const text = reviseText(user, mark, before)
+  const input = { [filesField]: mark, [textField]: text }
+  const data = { assignid: assign.id, words: toPlainText(text) }
+  const piece = { mark, files, data, slot: `${assign.id}` }
   await user.save({ ...piece, warnsAt: { component, id: assign.id } }, () =>
     qx.$qxaModAssignSync.saveSubmission(work, input),
   )
@@ -119,18 +125,26 @@ const submissions: SoakKind<HandedIn> = {
     await qx.$qxaModAssign.invalidateAssignment(place.courseId, place.assign)
   },
 
-  async elsewhere({ random, mark, signIn, write }, state) {
+  async elsewhere({ random, mark, signIn, write, pieces }, state) {
     const cmid = random.pick(toHandIn)
     const assign = state.assignments.find((each) => each.cmid === cmid)
     if (!assign) return
     const isTeam = !!assign.settings.teamsubmission
     const writer = await signIn(isTeam ? random.pick(['student', 'oliver']) : 'student')
     const word = mark()
-    // Nobody can tell apart what reads alike, so it has words of its own.
-    const text = `<p>From somewhere else: ${word}</p>`
-    const work = { mark: word, data: { assignid: assign.id }, slot: `${assign.id}` }
+    // Often the final version of what the device has, under the same names. Only the files tell the two apart.
+    const draft = pieces.findLast(({ data, contents }) => data.assignid === assign.id && contents)
+    const isFinal = !!draft && random.chance(0.6)
+    const contents = isFinal
+      ? Object.fromEntries(draft.files.map((name) => [name, contentOf(name).toUpperCase()]))
+      : undefined
+    // Nobody can tell apart what reads alike, so a text alone has words of its own.
+    const words = (isFinal && draft.data.words) || `From somewhere else: ${word}`
+    const text = `<p title="${word}">${words}</p>`
+    const work = { mark: word, data: { assignid: assign.id }, slot: `${assign.id}`, contents }
     await write(writer, { ...work, warnsAt: { component, id: assign.id } }, async () => {
-      const plugindata = { onlinetext_editor: { text, format: 1, itemid: 0 } }
+      const files = contents && { [filesField]: await writer.upload(contents) }
+      const plugindata = { onlinetext_editor: { text, format: 1, itemid: 0 }, ...files }
       const sent = { assignmentid: assign.id, plugindata }
       const [refusal] = await writer.call('mod_assign_save_submission', sent)
       if (refusal) throw refusal.message

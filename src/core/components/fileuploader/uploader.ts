@@ -135,12 +135,9 @@ export class FileUploader {
 
   async #download(file: OnlineAttachment, siteId: string, component?: string, id?: ComponentId) {
     const { $qxFilepool: pool, $qxFS: files, $qxLang: language } = this.qx
-    const { timemodified, filesize, isexternalfile } = file
-    const url = file.url ?? file.fileurl ?? ''
-    // Without a time the pool cannot tell whether its copy is current.
-    if (!timemodified) await pool.invalidateFileByUrl(siteId, url)
+    const { url = file.fileurl ?? '', filesize, isexternalfile } = file
     const uri = await pool
-      .downloadUrl(siteId, url, false, component, id, timemodified, undefined, file)
+      .downloadCurrent(siteId, file, component, id)
       .catch((failure: unknown) => {
         const { http_status: status = 0 } = (failure ?? {}) as Partial<TransferError>
         // Not 403, which may also be a gateway's, or stand for a passing error of the site.

@@ -1,4 +1,3 @@
-import { md5 } from 'js-md5'
 import { replacePluginfileUrls, restorePluginfileUrls } from '@/core/text/plugin-files'
 import type { Assignment, Plugin, PluginSubtype, Submission } from '../wire'
 
@@ -24,17 +23,6 @@ export function withPlugins(assign: Assignment, submission?: Submission): ShownS
     ...submission,
     plugins: submission?.plugins ?? getPluginsEnabled(assign, 'assignsubmission'),
   }
-}
-
-/**
- * Tells the versions of a submission apart by all that the site says of its content, but not by its status. Some
- * sites do not say when a file was changed.
- */
-export function versionOf({ plugins, timemodified }: ShownSubmission): string {
-  const hasTimes = plugins
-    .flatMap(getSubmissionPluginAttachments)
-    .every((file) => file.timemodified)
-  return md5(JSON.stringify([plugins, !hasTimes && timemodified]))
 }
 
 export function getPluginsEnabled({ configs }: Assignment, subtype: PluginSubtype): Plugin[] {

@@ -18,7 +18,7 @@ export async function readForEditing(
   courseId: number,
 ): Promise<OwnWork> {
   await qx.$qxaModAssignSubmissionDelegate.whenLoaded()
-  const { status, isCached } = await readStatus(qx, assign)
+  const status = await readStatus(qx, assign)
   if (!status.lastattempt?.canedit) {
     // The page below has offered to edit it. It may have been submitted on another device.
     await qx.$qxSite.noteChange(qxaModAssignComponent)
@@ -27,7 +27,7 @@ export async function readForEditing(
   }
   const waiting = await qx.$qxaModAssignOffline.getSubmission(assign.id)
   const shown = waiting ? { plugindata: waiting.plugindata } : 'nothing'
-  return { assign, courseId, submission: submissionOf(assign, status), isCached, shown }
+  return { assign, courseId, submission: submissionOf(assign, status), shown }
 }
 
 /** The cached status has filtered texts, and so does only for submissions that have none to edit. */
@@ -36,11 +36,9 @@ async function readStatus(qx: Services, assign: Assignment) {
   const userId = qx.$qxSite.getUserId()
   const reading = assigns.getSubmissionStatus(assign.id, userId, asWritten)
   const inTime = await unlessFailed(qx, reading)
-  if (inTime) return { status: inTime.data, isCached: false }
+  if (inTime) return inTime.data
   const status = await assigns.getSubmissionStatus(assign.id, userId)
-  return plugins.canEditSubmissionOffline(assign, submissionOf(assign, status))
-    ? { status, isCached: true }
-    : { status: await reading, isCached: false }
+  return plugins.canEditSubmissionOffline(assign, submissionOf(assign, status)) ? status : reading
 }
 
 /** Nothing when the site fails, or does not answer in time. */

@@ -47,8 +47,6 @@ export interface SubmissionHandler extends PluginHandler<ShownSubmission> {
   ): unknown
   /** For what it keeps outside the submission's folder, which goes with the record. */
   deleteOfflineData?(...args: [...Of, offlineData: WaitingSubmission, siteId: string]): unknown
-  /** Sums up its part of the waiting data or, without that, the site's, so that the two can be compared. */
-  getFingerprint?(plugin: Plugin, waiting?: PluginData): unknown
   getSizeForCopy?(assign: Assignment, plugin: Plugin): Awaitable<number>
   copySubmissionData?(
     assign: Assignment,
@@ -172,13 +170,6 @@ export class SubmissionDelegate extends PluginRegistry<ShownSubmission, Submissi
         waiting,
         siteId,
       ),
-    )
-  }
-
-  /** Of waiting data or, without that, of the site's submission. */
-  getFingerprint({ plugins }: ShownSubmission, waiting?: PluginData): string {
-    return JSON.stringify(
-      plugins.map((plugin) => this.getRegistered(plugin.type)?.getFingerprint?.(plugin, waiting)),
     )
   }
 

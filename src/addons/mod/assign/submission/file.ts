@@ -1,11 +1,6 @@
 import type { Services } from '@/kernel/services'
 import type { KeepFiles } from '@/core/components/course/activity/sync/save'
-import {
-  filenameOf,
-  isOnlineAttachment,
-  isPickedAttachment,
-  type Attachment,
-} from '@/core/files/attachments'
+import { isOnlineAttachment, isPickedAttachment, type Attachment } from '@/core/files/attachments'
 import { qxaModAssignComponent } from '../constants'
 import {
   filesField,
@@ -88,12 +83,7 @@ export class FileHandler implements SubmissionHandler {
     const files = this.#edited(input, siteId)
     const repeated = this.qx.$qxUtil.hasRepeatedFilenames(files)
     if (repeated) return Promise.reject(repeated)
-    // Somebody may have replaced files since the form listed them.
-    const onSite = getSubmissionPluginAttachments(plugin)
-    for (const file of files.filter(isOnlineAttachment)) {
-      const current = onSite.find(({ filename }) => filename === file.filename)
-      Object.assign(file, current)
-    }
+    updateKept(files, plugin)
     pluginData[filesField] = keepFiles
       ? await keepFiles(
           getSubmissionFilesFolder({ assignmentid: assign.id, userid: userId }),
@@ -115,25 +105,16 @@ export class FileHandler implements SubmissionHandler {
   async prepareSyncData(
     { id }: Assignment,
     _submission: ShownSubmission,
-    _plugin: Plugin,
+    plugin: Plugin,
     waiting: WaitingSubmission,
     pluginData: PluginData,
     siteId: string,
   ) {
     const stored = storedFilesOf(waiting.plugindata)
     if (!stored) return
-    pluginData[filesField] = await this.#files(siteId).uploadStored(
-      getSubmissionFilesFolder(waiting),
-      stored,
-      id,
-    )
-  }
-
-  getFingerprint(plugin: Plugin, waiting?: PluginData): string[] {
-    const stored = storedFilesOf(waiting)
-    const online = stored?.online ?? getSubmissionPluginAttachments(plugin)
-    const local = stored?.names?.map((name) => filenameOf(stored, name)) ?? []
-    return [...new Set([...online.map(({ filename }) => filename), ...local])].sort()
+    const files = await this.#files(siteId).restoreAll(getSubmissionFilesFolder(waiting), stored)
+    updateKept(files, plugin)
+    pluginData[filesField] = await this.#files(siteId).upload(files, id)
   }
 
   getSizeForCopy(_assign: Assignment, plugin: Plugin): Promise<number> {
@@ -159,6 +140,15 @@ export class FileHandler implements SubmissionHandler {
 
   #files(siteId?: string) {
     return this.qx.$qxaModAssignSync.files(siteId)
+  }
+}
+
+/** Somebody may have replaced files on the site since they were listed. Those that the user has kept stay replaced. */
+function updateKept(files: Attachment[], plugin: Plugin) {
+  const onSite = getSubmissionPluginAttachments(plugin)
+  for (const file of files.filter(isOnlineAttachment)) {
+    const current = onSite.find(({ filename }) => filename === file.filename)
+    Object.assign(file, current)
   }
 }
 

@@ -1,5 +1,5 @@
 import type { Services } from '@/kernel/services'
-import { formatHtmlLines, wordsOf } from '@/core/text/markup'
+import { formatHtmlLines } from '@/core/text/markup'
 import type { WaitingSubmission } from '../sync/offline'
 import {
   getSubmissionPluginAttachments,
@@ -92,10 +92,6 @@ export class OnlineTextHandler implements SubmissionHandler {
   ) {
     const editor = editorOf(waiting.plugindata)
     if (editor) pluginData.onlinetext_editor = editor
-  }
-
-  getFingerprint(plugin: Plugin, waiting?: PluginData): string {
-    return wordsOf(editorOf(waiting)?.text ?? getSubmissionPluginText(plugin))
   }
 
   async getSizeForCopy(_assign: Assignment, plugin: Plugin): Promise<number> {

@@ -5,7 +5,7 @@ import type { Reading } from '@/core/components/course/activity/service'
 import type { GradeItem } from '@/core/components/grades/wire'
 import { siteTime } from '@/core/sites/time'
 import { escapeHTML } from '@/core/text/markup'
-import { lookUp, refuseWrite } from '@/core/util/failures'
+import { isRefusal, lookUp, refuseWrite, textOfFailure } from '@/core/util/failures'
 import {
   hasReopened,
   isGradedSince,
@@ -22,7 +22,6 @@ import type { Assignment } from '../wire'
 import { addToWaiting, mustPrecede } from './grade-order'
 import type { GradeBase, GradingValues, WaitingGrade } from './offline'
 import { SentGrades } from './sent-grades'
-import { tellOfNewer } from './send-waiting'
 
 type SaveProgress = (changes: Partial<WaitingGrade>) => Promise<void>
 
@@ -112,6 +111,13 @@ export async function toSave(
     },
     keep: async () => addToWaiting(record, await store.list({ assignmentid }, siteId)),
   }
+}
+
+/** Passes on why a form was not saved. If the site has a newer grade, it may be saved all the same. */
+function tellOfNewer({ $qxLang: language }: Services, failure: unknown): Promise<never> {
+  if (!isRefusal(failure)) return Promise.reject(failure)
+  const reason = textOfFailure(failure)
+  return refuseWrite(language.instant('qx.core.errornewerversion', { reason }))
 }
 
 /** Sends the grades of one assignment. A conflict rejects like a refusal by the site. */

@@ -43,12 +43,11 @@ export interface WaitingSubmission extends Key {
   submissionstatement?: boolean
   timecreated: number
   timemodified: number
-  /** The `timemodified` of the site's submission that this one is based on. */
+  /** The `timemodified` of the site's submission that the user has seen. */
   onlinetimemodified: number
-  /**
-   * Fingerprints of submissions that are no conflict if the site has them: those that this device has sent,
-   * and the one that the user has seen.
-   */
+  /** Its `digestOf`: when a teammate submits it, only its time changes. */
+  basedOn?: string
+  /** The format of earlier versions: that digest is among these. */
   unconfirmed?: string[]
   /** The site has refused a file or a text, so the user may edit this although it is submitted. */
   isRefused?: boolean

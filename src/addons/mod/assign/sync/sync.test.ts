@@ -156,7 +156,7 @@ test('files whose user leaves while they are being sent stay with the submission
 test("a gateway's answer in place of the submission does not forbid to edit it", async () => {
   const { assign, courseId } = await open()
   await practiceSite.fault({ on: status, status: 200, body: { request_id: 'a1' }, times: 1 })
-  expect(await readForEditing(app.qx, assign, courseId)).toMatchObject({ isCached: true })
+  expect(await readForEditing(app.qx, assign, courseId)).toMatchObject({ assign })
 })
 
 /** The connection drops as soon as the site has accepted a write. */
@@ -335,18 +335,46 @@ test('a file that replaces a waiting one of the same name keeps that name', asyn
   await expectSubmitted()
 })
 
-test('a file that was saved elsewhere is not taken for the waiting one of its name', async () => {
-  await writeAndSubmitOffline()
+/** From another device, with the words and the file names of the waiting work. */
+async function saveElsewhere() {
   const files = [await pickedFile(app.qx, 'a.txt', 'Newer'), await pickedFile(app.qx, 'b.txt')]
   await app.qx.$qxaModAssign.saveSubmissionOnline(item.instance, {
     onlinetext_editor: { text: '<p>Borders :-)</p>', format: 1, itemid: 0 },
     files_filemanager: await app.qx.$qxFileUploader.uploadOrReuploadFiles(files),
   })
-  await sync().syncAll()
-  expect(await sync().getSyncWarnings(item.instance)).toEqual([
-    expect.stringContaining('was modified in the site'),
-  ])
-  expect(await attemptOnSite(maps)).not.toMatchObject({ status: 'submitted' })
+}
+
+test.each(['never tried', 'tried in vain', 'tried in vain by an earlier version'])(
+  'a file that was saved elsewhere is not taken for the waiting one of its name, which was %s',
+  async (how) => {
+    await writeAndSubmitOffline()
+    if (how.includes('vain')) {
+      await practiceSite.fault({ on: saveFunction, status: 502, times: 1 })
+      await expect(sync().sync(item)).rejects.toBeDefined()
+    }
+    if (how.includes('version')) {
+      const { submissions } = app.qx.$qxaModAssignOffline
+      const [{ basedOn, ...record }] = await submissions.list()
+      const unconfirmed = [basedOn!, '["Borders :-)",["a.txt","b.txt"]]']
+      await submissions.put({ ...record, unconfirmed, isSaved: false })
+    }
+    await saveElsewhere()
+    await sync().syncAll()
+    expect(await sync().getSyncWarnings(item.instance)).toEqual([
+      expect.stringContaining('was modified in the site'),
+    ])
+    expect(await attemptOnSite(maps)).not.toMatchObject({ status: 'submitted' })
+  },
+)
+
+test('work that has arrived is not sent again, and nobody is told that it was deleted', async () => {
+  await writeAndWait()
+  await practiceSite.fault({ on: saveFunction, lose: true, times: 1 })
+  await expect(sync().sync(item)).rejects.toBeDefined()
+  await changeAssign(maps, { settings: { cutoffdate: 1 } })
+  expect(await sync().sync(item)).toMatchObject({ warnings: [] })
+  expect(await practiceSite.requests(saveFunction)).toHaveLength(1)
+  expect(await listWaiting(app.qx)).toEqual([])
 })
 
 test('a change on the site is reported, also after a save that never arrived', async () => {

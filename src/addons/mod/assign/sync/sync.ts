@@ -1,12 +1,11 @@
 import { ignore } from '@/kernel/log'
 import type { SyncRun } from '@/core/background/sync-run'
-import type { KeepFiles, Save, Shown } from '@/core/components/course/activity/sync/save'
+import type { KeepFiles, Shown } from '@/core/components/course/activity/sync/save'
 import { ActivitySync, type Synced } from '@/core/components/course/activity/sync/sync'
-import { uniqueFilenames } from '@/core/files/attachments'
+import type { Attachment } from '@/core/files/attachments'
 import { siteTime } from '@/core/sites/time'
 import { isRefusal } from '@/core/util/failures'
 import { settleAll } from '@/core/util/promises'
-import { uniqueArray } from '@/core/util/records'
 import {
   qxaModAssignComponent,
   qxaModAssignEventAutomSynced,
@@ -17,14 +16,18 @@ import {
   filesFolder,
   hasPluginData,
   type GradingValues,
-  type Key,
   type WaitingGrade,
   type WaitingSubmission,
 } from './offline'
-import { versionOf, type InputData, type ShownSubmission } from '../plugins/plugins'
+import {
+  getSubmissionPluginAttachments,
+  type InputData,
+  type ShownSubmission,
+} from '../plugins/plugins'
 import { inOrder, laneOf } from './grade-order'
 import { GradeSender, nameGrade, toSave, type OpenedGrade } from './grades'
-import { tellOfNewer, WaitingSender, whyUnread } from './send-waiting'
+import { SubmissionSender, whyUnread, type Outgoing } from './submission'
+import { digestOf } from './version'
 import type { Assignment, Plugin } from '../wire'
 
 export interface AssignItem {
@@ -37,8 +40,6 @@ export interface OwnWork {
   assign: Assignment
   courseId: number
   submission: ShownSubmission
-  /** The site may have a newer submission, which a save must not overwrite. */
-  isCached?: boolean
   /** What waited when the form was filled. */
   shown?: Shown<WaitingSubmission>
   /** The newer submission of which a refused save has told the user. The next save replaces it. */
@@ -59,128 +60,49 @@ export class AssignSync extends ActivitySync<AssignItem> {
     return instance
   }
 
-  /**
-   * Saves the edit form's `input`. If the form was filled from an earlier version on the device, or from
-   * the cache, it is only stored: the next synchronisation checks it for conflicts before it sends it.
-   */
-  async saveSubmission(work: OwnWork, input: InputData): Promise<boolean> {
-    const { $qxaModAssign: assigns, $qxaModAssignSubmissionDelegate: plugins } = this.qx
-    const known = { ...work, submission: work.toldOf ?? work.submission }
-    const { assign, submission } = known
-    const siteId = this.qx.$qxSite.getId() ?? ''
-    const blank = this.#blankRecord(known)
-    const key = { assignmentid: assign.id, userid: blank.userid }
-    const store = this.#offline.submissions
+  /** Saves the edit form's `input`. */
+  saveSubmission(work: OwnWork, input: InputData): Promise<boolean> {
+    const { assign, toldOf: submission = work.submission } = work
+    const { $qxaModAssignSubmissionDelegate: plugins, $qxSite: site } = this.qx
+    const [userid, siteId] = [site.getUserId() ?? 0, site.getId() ?? '']
     const prepare = (keepFiles: KeepFiles | false) =>
-      plugins.prepareSubmissionPluginData(assign, submission, input, keepFiles, key.userid, siteId)
-    const mayConflict = work.isCached || hasPluginData(await store.find(key))
-    let unconfirmed = await this.#listSeen(known)
-    let isTried = false
-    let isSaved = false
-    const save: Save<WaitingSubmission, void> = {
-      store,
-      replaces: key,
-      shown: work.shown,
-      waits: mayConflict ? 'always' : 'if-needed',
-      send: async (_upload, keepNow) => {
-        const earlier = await store.find(key, siteId)
-        const own = uniqueArray([...(earlier?.unconfirmed ?? []), ...unconfirmed])
-        const sender = new WaitingSender(this.qx, assign, siteId)
-        const site = await this.qx.$qxSitesManager.getSite(siteId)
-        const check = () =>
-          site.inTime(sender.checkSubmission({ ...blank, unconfirmed: own })).catch((failure) => {
-            if (isRefusal(failure)) work.toldOf = sender.submissions.get(key.userid)
-            return tellOfNewer(this.qx, failure)
-          })
-        await check()
-        const data = await prepare(false)
-        if (!Object.keys(data).length) return
-        // Teammates may have saved while the files were uploaded.
-        if (assign.teamsubmission) await check()
-        const sent = await site.asSent(await prepare(listFiles))
-        const fingerprint = plugins.getFingerprint(submission, sent)
-        unconfirmed = uniqueArray([...own, fingerprint])
-        isTried = true
-        await keepNow()
-        await assigns.saveSubmissionOnline(assign.id, data, siteId)
-        isSaved = true
-        await this.#readNewStatus(key, siteId)
-      },
-      async keep(keepFiles) {
-        const plugindata = await prepare(keepFiles)
-        const earlier = await store.find(key, siteId)
-        return {
-          ...blank,
-          // The form was filled from the stored version, so it lacks what others have saved since.
-          ...(earlier &&
-            hasPluginData(earlier) && { onlinetimemodified: earlier.onlinetimemodified }),
-          plugindata,
-          submitted: !assign.submissiondrafts || !!earlier?.submitted,
-          submissionstatement: earlier?.submissionstatement,
-          unconfirmed: isTried ? unconfirmed : withSeen(earlier, unconfirmed),
-          isSaved,
-        }
-      },
-    }
-    return (await this.sendOrKeep(itemOf(work), save, siteId)).sent
+      plugins.prepareSubmissionPluginData(assign, submission, input, keepFiles, userid, siteId)
+    const build = async (earlier: WaitingSubmission, keepFiles: KeepFiles) => ({
+      // If it has content, the form was filled from that, and lacks what others have saved since.
+      ...earlier,
+      ...{ isSaved: false, isSubmitted: false, isRefused: false },
+      submitted: !assign.submissiondrafts || earlier.submitted,
+      plugindata: await prepare(keepFiles),
+    })
+    return this.#save(work, build, () => prepare(false))
+  }
+
+  /** Submits for grading what the user has seen. */
+  submitForGrading(work: OwnWork, submissionstatement: boolean): Promise<boolean> {
+    const step = { submitted: true, submissionstatement }
+    return this.#save(work, async (earlier) => ({ ...earlier, ...step }))
   }
 
   /** Saves an earlier attempt as the current one, unless that has been begun elsewhere. It needs a connection. */
   async copyPreviousAttempt(work: OwnWork, previous: Plugin[]): Promise<void> {
-    const { $qxaModAssign: assigns, $qxaModAssignSubmissionDelegate: plugins } = this.qx
+    const { $qxaModAssignSubmissionDelegate: plugins, $qxLang: language } = this.qx
     const { assign } = work
     const siteId = this.qx.$qxSite.getId() ?? ''
-    const blank = this.#blankRecord(work)
-    if (hasPluginData(await this.#offline.submissions.reread(blank, siteId))) {
-      return this.qx.$qxLang.translateAndReject('qx.core.errorotherworkwaits')
+    const waiting = this.#blankRecord(work)
+    if (hasPluginData(await this.#offline.submissions.reread(waiting, siteId))) {
+      return language.translateAndReject('qx.core.errorotherworkwaits')
     }
-    await new WaitingSender(this.qx, assign, siteId).checkSubmission(blank)
-    const data = await plugins.copyPluginSubmissionData(assign, previous, siteId)
-    if (!Object.keys(data).length) return
-    await assigns.saveSubmissionOnline(assign.id, data, siteId)
-    try {
-      await assigns.getSubmissionStatus(assign.id, blank.userid, { siteId, cache: 'never' })
-    } catch (failure) {
-      ignore('confirm the copy')(failure)
-      // The cached status is now stale. The record keeps the next edit from conflicting with this copy.
-      const unconfirmed = [plugins.getFingerprint({ plugins: previous })]
-      await this.#offline.submissions.put({ ...blank, unconfirmed }, siteId)
-    }
-  }
-
-  /**
-   * Submits for grading what the user has seen. If content is still stored on the device, this step is sent
-   * after it.
-   */
-  async submitForGrading(work: OwnWork, acceptStatement: boolean): Promise<boolean> {
-    const { $qxaModAssign: assigns } = this.qx
-    const siteId = this.qx.$qxSite.getId() ?? ''
-    const blank = this.#blankRecord(work)
-    const key = { assignmentid: work.assign.id, userid: blank.userid }
-    const store = this.#offline.submissions
-    const shown = await store.find(key, siteId)
-    const seen = await this.#listSeen({ ...work, shown: shown ?? 'nothing' })
-    const known = uniqueArray([...(shown?.unconfirmed ?? []), ...seen])
-    let isSubmitted = false
-    const save: Save<WaitingSubmission, void> = {
-      store,
-      replaces: key,
-      send: async () => {
-        // It then waits with that, and both are sent soon.
-        if (hasPluginData(await store.find(key, siteId))) return Promise.reject()
-        const sender = new WaitingSender(this.qx, work.assign, siteId)
-        await sender.checkSubmission({ ...blank, unconfirmed: known })
-        await assigns.submitForGradingOnline(work.assign.id, acceptStatement, siteId)
-        isSubmitted = true
-        await this.#readNewStatus(key, siteId)
-      },
-      async keep() {
-        const stored = (await store.find(key, siteId)) ?? blank
-        const step = { submitted: true, submissionstatement: acceptStatement, isSubmitted }
-        return { ...stored, ...step, unconfirmed: withSeen(stored, known) }
-      },
-    }
-    return (await this.sendOrKeep(itemOf(work), save, siteId)).sent
+    let isSaved = false
+    const copying = new SubmissionSender(this.qx, assign, siteId).send({
+      waiting,
+      files: previous.flatMap(getSubmissionPluginAttachments),
+      prepare: () => plugins.copyPluginSubmissionData(assign, previous, siteId),
+      note: () => (isSaved = true),
+    })
+    await copying.catch((failure) => {
+      if (!isSaved) throw failure
+      ignore('read the copy back')(failure)
+    })
   }
 
   /**
@@ -218,25 +140,19 @@ export class AssignSync extends ActivitySync<AssignItem> {
     const how = { siteId, cache: 'fallback' } as const
     const reading = this.qx.$qxaModAssign.getAssignmentById(courseid, instance, how)
     const assign = await this.findActivity(reading, run, courseid, waiting)
-    const sender = new WaitingSender(this.qx, assign, siteId)
+    const sender = new SubmissionSender(this.qx, assign, siteId)
     const gradeSender = new GradeSender(this.qx, assign, siteId)
     const tellWhyUnread = async (failure: unknown) => {
       const reason = whyUnread(failure)
       if (reason) await this.warnOfWaiting(reason, run, courseid, waiting)
       return Promise.reject(failure)
     }
+    const discardPart = (part: WaitingSubmission, reason: string) =>
+      run.discardPart(this.#offline.submissions, part, this.deletedWarning(assign.name, reason))
     const sending = [
       run.send<WaitingSubmission>(this.#offline.submissions, submissions, {
         send: (record, saveProgress) =>
-          sender
-            .sendSubmission(record, saveProgress, (part, reason) =>
-              run.discardPart(
-                this.#offline.submissions,
-                part,
-                this.deletedWarning(assign.name, reason),
-              ),
-            )
-            .catch(tellWhyUnread),
+          sender.sendStored(record, saveProgress, discardPart).catch(tellWhyUnread),
         warning: (_record, error) => this.deletedWarning(assign.name, error),
       }),
       run.send<WaitingGrade>(this.#offline.grades, inOrder(grades), {
@@ -248,48 +164,57 @@ export class AssignSync extends ActivitySync<AssignItem> {
     ]
     await settleAll(sending)
     for (const record of submissions) {
-      const submission = sender.submissions.get(record.userid)
-      if (!submission || (await this.#offline.submissions.reread(record, siteId))) continue
+      if (!sender.current || (await this.#offline.submissions.reread(record, siteId))) continue
       await this.qx.$qxaModAssignSubmissionDelegate
-        .deletePluginOfflineData(assign, submission, record, siteId)
+        .deletePluginOfflineData(assign, sender.current, record, siteId)
         .catch(ignore("delete a plug-in's offline data"))
     }
     await Promise.all(sending)
   }
 
-  protected announce({ instance }: AssignItem, { siteId, warnings }: Synced) {
-    this.qx.$qxEvents.trigger(qxaModAssignEventAutomSynced, {
-      siteid: siteId,
-      assignid: instance,
-      warnings,
+  protected announce(item: AssignItem, synced: Synced) {
+    this.qx.$qxEvents.trigger(qxaModAssignEventAutomSynced, toEvent(item, synced))
+  }
+
+  protected override announceManual(item: AssignItem, synced: Synced) {
+    this.qx.$qxEvents.trigger(qxaModAssignEventManualSynced, toEvent(item, synced))
+  }
+
+  /** Sends what `build` makes of the waiting record, or keeps it. `prepare` uploads what is to be saved. */
+  async #save(
+    work: OwnWork,
+    build: (earlier: WaitingSubmission, keepFiles: KeepFiles) => Promise<WaitingSubmission>,
+    prepare?: Outgoing['prepare'],
+  ): Promise<boolean> {
+    const siteId = this.qx.$qxSite.getId() ?? ''
+    const blank = this.#blankRecord(work)
+    const { assignmentid, userid } = blank
+    const store = this.#offline.submissions
+    const findEarlier = async () => (await store.reread(blank, siteId)) ?? blank
+    const taken: Partial<WaitingSubmission> = {}
+    const keep = async (keepFiles: KeepFiles) => ({
+      ...(await build(await findEarlier(), keepFiles)),
+      ...taken,
     })
-  }
-
-  protected override announceManual({ instance }: AssignItem, { siteId, warnings }: Synced) {
-    this.qx.$qxEvents.trigger(qxaModAssignEventManualSynced, {
-      siteid: siteId,
-      assignid: instance,
-      warnings,
-    })
-  }
-
-  /** Rejects with nothing, so that a refused read is not mistaken for a refusal of the save before it. */
-  #readNewStatus({ assignmentid, userid }: Key, siteId?: string) {
-    return this.qx.$qxaModAssign
-      .getSubmissionStatus(assignmentid, userid, { siteId, cache: 'never' })
-      .catch(ignore('read the new status', () => Promise.reject()))
-  }
-
-  /**
-   * What the user has seen: the work that waited, which may have been sent since, or else the site's version,
-   * which a teammate may have submitted since.
-   */
-  async #listSeen({ submission, shown }: OwnWork): Promise<string[]> {
-    if (!shown) return []
-    const waiting = shown === 'nothing' ? {} : (shown.plugindata ?? {})
-    if (!Object.keys(waiting).length) return [versionOf(submission)]
-    const { $qxSite: site, $qxaModAssignSubmissionDelegate: plugins } = this.qx
-    return [plugins.getFingerprint(submission, await site.asSent(waiting))]
+    const send = async () => {
+      // It joins the content that waits, and is sent soon.
+      if (hasPluginData(await findEarlier())) return Promise.reject()
+      const files: Attachment[] = []
+      const waiting = await keep(async (_folder, added) => {
+        // None is copied, since the disk may be full.
+        files.push(...added)
+        return { online: [], offline: added.length }
+      })
+      const note = (changes: Partial<WaitingSubmission>) => Object.assign(taken, changes)
+      const sender = new SubmissionSender(this.qx, work.assign, siteId)
+      const sending = sender.send({ waiting, files, prepare, note, isOpen: !!prepare })
+      await sending.catch((failure) => {
+        if (prepare && isRefusal(failure)) work.toldOf = sender.current
+        throw failure
+      })
+    }
+    const save = { store, replaces: { assignmentid, userid }, shown: work.shown, send, keep }
+    return (await this.sendOrKeep(itemOf(work), save, siteId)).sent
   }
 
   #listRecords(match: { assignmentid?: number }, siteId: string) {
@@ -297,7 +222,9 @@ export class AssignSync extends ActivitySync<AssignItem> {
     return Promise.all([submissions.list(match, siteId), grades.list(match, siteId)])
   }
 
-  #blankRecord({ assign, courseId, submission }: OwnWork): WaitingSubmission {
+  /** A record without content. It starts from what the user has seen of the site. */
+  #blankRecord(work: OwnWork): WaitingSubmission {
+    const { assign, courseId, toldOf: submission = work.submission } = work
     const now = siteTime(this.qx)
     return {
       assignmentid: assign.id,
@@ -308,6 +235,7 @@ export class AssignSync extends ActivitySync<AssignItem> {
       timecreated: now,
       timemodified: now,
       onlinetimemodified: submission.timemodified ?? 0,
+      basedOn: digestOf(submission),
     }
   }
 
@@ -316,19 +244,11 @@ export class AssignSync extends ActivitySync<AssignItem> {
   }
 }
 
-/** Describes files as `KeepFiles` does, but copies none. */
-const listFiles: KeepFiles = async (_folder, files) => ({
-  online: uniqueFilenames(files).map((filename) => ({ filename, fileurl: '' })),
-  offline: 0,
+const toEvent = ({ instance: assignid }: AssignItem, { siteId: siteid, warnings }: Synced) => ({
+  siteid,
+  assignid,
+  warnings,
 })
-
-/**
- * What the site may have without being in conflict, as a waiting record notes it. Content that still waits has
- * not been sent, so that files of the same names on the site are somebody else's.
- */
-function withSeen(waiting: WaitingSubmission | undefined, seen: string[]): string[] {
-  return uniqueArray([...(waiting?.unconfirmed ?? []), ...(hasPluginData(waiting) ? [] : seen)])
-}
 
 export function itemOf({ assign, courseId }: Omit<OwnWork, 'submission'>): AssignItem {
   return { instance: assign.id, courseid: courseId }

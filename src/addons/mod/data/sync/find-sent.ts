@@ -1,8 +1,11 @@
 import { md5 } from 'js-md5'
 import type { Services } from '@/kernel/services'
-import { identifyFiles } from '@/core/components/course/activity/sync/file-identity'
 import {
-  hasSameFiles,
+  hasFiles,
+  identifyFiles,
+  type FileIdentity,
+} from '@/core/components/course/activity/sync/file-identity'
+import {
   isSameTitle,
   isSince,
   markOf,
@@ -31,7 +34,7 @@ export function toVersion(values: EditValue[]): Promise<ContentItem[]> {
   )
 }
 
-/** The inverse of `toVersion`, but files have only their names: comparisons need no more. */
+/** The inverse of `toVersion`, but in place of files there are their identities. */
 export function fromVersion(version: ContentItem[]): EditValue[] {
   return version.map((item) => {
     const { fieldid, subfield } = item
@@ -134,19 +137,21 @@ export async function hasValues(
   const fields = await qx.$qxaModData.getFields(entry.dataid, { siteId })
   const expected = applyValues(qx, {}, fields, values)
   const isSameHtml = (a?: string | null, b?: string | null) => textOf(a ?? '') === textOf(b ?? '')
-  return values.every(({ fieldid }) => {
+  const isOnSite = async ({ fieldid }: EditValue) => {
     const found = entry.contents.find((content) => content.fieldid === fieldid)
     const wanted = expected[fieldid]
+    if (!wanted) return false
+    // A picture has a thumbnail beside it.
+    const listed = found?.files?.filter(({ filename }) => filename !== `thumb_${found.content}`)
     const isHtml = fields.some(({ id, type }) => id === fieldid && type === 'textarea')
-    const isSame = wanted?.files ? isSameFilename : isHtml ? isSameHtml : isSameValue
-    if (!wanted || !isSame(wanted.content, found?.content)) return false
-    return wanted.content1 === undefined || isSameValue(wanted.content1, found?.content1)
-  })
-}
-
-function isSameFilename(a?: string | null, b?: string | null): boolean {
-  const [first, second] = [a, b].map((filename) => [{ filename: filename ?? '' }])
-  return hasSameFiles(first, second)
+    const isSame = wanted.files
+      ? await hasFiles(qx, siteId, listed ?? [], wanted.files as FileIdentity[])
+      : (isHtml ? isSameHtml : isSameValue)(wanted.content, found?.content)
+    return (
+      isSame && (wanted.content1 === undefined || isSameValue(wanted.content1, found?.content1))
+    )
+  }
+  return !(await Promise.all(values.map(isOnSite))).includes(false)
 }
 
 /** The site also completes addresses and rewrites numbers. */

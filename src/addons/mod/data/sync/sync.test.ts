@@ -346,6 +346,18 @@ test('a picture that somebody else adds is not taken for part of an earlier edit
   expect(await entriesOnSite('Eel')).toHaveLength(1)
 })
 
+test('a picture that was saved elsewhere is not taken for the waiting one of its name', async () => {
+  await practiceSite.fault({ on: 'mod_data_update_entry', status: 502, times: 1 })
+  await edit(tadpole, 'Eel', await photo('old'))
+  const { files = [] } = await photo('new')
+  const draftId = await app.qx.$qxaModDataSync.files().upload(files)
+  await app.qx.$qxaModData.editEntryOnline(tadpole, [
+    { fieldid: fieldIds.species, subfield: '', value: '"Eel"' },
+    { fieldid: fieldIds.photo, subfield: 'file', value: String(draftId) },
+  ])
+  expect((await sync()).warnings).toEqual([expect.stringContaining('modified on the site')])
+})
+
 test.each([
   ['edit', () => edit(tadpole, '<b>Eels', notes('Thin'))],
   ['deletion', () => deleteEntry(app.qx, target(tadpole))],

@@ -62,9 +62,21 @@ export function isSameTitle(onSite: string, typed: string): boolean {
   return readings.some((reading) => isSameText(onSite, reading))
 }
 
-/** Whether two lists have files of the same names. The site removes some characters from these. */
-export function hasSameFiles(a: { filename: string }[] = [], b: { filename: string }[] = []) {
-  const namesOf = (files: { filename: string }[]) =>
-    files.map(({ filename }) => filename.replace(/[^\p{L}\p{N}.]+/gu, '')).sort()
+interface Named {
+  filename: string
+}
+
+/** The site removes some characters from names. */
+const cleanName = ({ filename }: Named) => filename.replace(/[^\p{L}\p{N}.]+/gu, '')
+
+/** So that two lists with the same names have them in the same order. */
+export function sortByName<T extends Named>(files: T[]): T[] {
+  const order = (a: string, b: string) => Number(a > b) - Number(a < b)
+  return files.toSorted((a, b) => order(cleanName(a), cleanName(b)))
+}
+
+/** Whether two lists have files of the same names. */
+export function hasSameFiles(a: Named[] = [], b: Named[] = []) {
+  const namesOf = (files: Named[]) => sortByName(files).map(cleanName)
   return namesOf(a).join('/') === namesOf(b).join('/')
 }

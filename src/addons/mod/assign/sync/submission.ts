@@ -1,0 +1,213 @@
+import type { Services } from '@/kernel/services'
+import type { Attachment } from '@/core/files/attachments'
+import { qxWSTimeout } from '@/core/sites/calls/web-services'
+import {
+  isRefusal,
+  isWriteFailure,
+  lookUp,
+  refuseWrite,
+  textOfFailure,
+  toWriteFailure,
+} from '@/core/util/failures'
+import { isSameJson } from '@/core/util/records'
+import {
+  qxaModAssignSubmissionStatusNew as untouched,
+  qxaModAssignSubmissionStatusReopened as reopened,
+} from '../constants'
+import {
+  getPluginsEnabled,
+  withPlugins,
+  type PluginData,
+  type ShownSubmission,
+} from '../plugins/plugins'
+import { hasUserSubmitted, shownSubmissionOf } from '../rules'
+import type { Assignment } from '../wire'
+import { hasPluginData, isEmptyWork, partsOfPlugins, type WaitingSubmission } from './offline'
+import { digestOf, says, toVersion, type Version } from './version'
+
+/** Work on its way to the site. */
+export interface Outgoing {
+  /** The record under which it waits, or would. */
+  waiting: WaitingSubmission
+  /** Those that are to be saved. */
+  files: Attachment[]
+  /** Uploads the files, and resolves with what the site is to save. Absent when that is done. */
+  prepare?(current: ShownSubmission): Promise<PluginData>
+  /** Hears what the site has taken. */
+  note(taken: Partial<WaitingSubmission>): unknown
+  /** Whether it comes from a form, which stays open after a refusal. */
+  isOpen?: boolean
+}
+
+/** What the site has: the work itself, something that it may replace, or what its user has not seen. */
+type Finding = 'arrived' | 'free' | 'newer'
+
+/** What was sent or, once that has been read back, the `digestOf` the submission. */
+type SentVersion = Version | string
+
+/** Brings the user's submission to the site. Forms and synchronisations have no other way. */
+export class SubmissionSender {
+  /** The site's submission as it was last read. */
+  current?: ShownSubmission
+
+  constructor(
+    private readonly qx: Services,
+    private readonly assign: Assignment,
+    private readonly siteId: string,
+  ) {}
+
+  /** Sends what the site does not have yet. If that has something newer, this rejects like a refusal. */
+  async send(work: Outgoing): Promise<void> {
+    const { qx, assign, siteId } = this
+    const { waiting, files, note } = work
+    const site = await this.#look(work)
+    const prepare = site.finding === 'arrived' ? undefined : work.prepare
+    // A reopened attempt is empty until it is saved.
+    const canSubmit = !site.hasSubmitted && (!!prepare || site.shown.status !== reopened)
+    const submits = !!assign.submissiondrafts && waiting.submitted && canSubmit
+    if (!prepare && !submits) return
+    if (site.finding === 'newer') return this.#refuse(work)
+    const journal = await qx.$qxaModAssignSync.journal(siteId)
+    if (prepare) {
+      const data = await prepare(site.shown)
+      if (!Object.keys(data).length) return
+      // Teammates may have saved while the files were uploaded, such as when all come back from a field trip.
+      const isLate = assign.teamsubmission && (await this.#look(work)).finding === 'newer'
+      if (isLate) return this.#refuse(work)
+      await journal.addSent(keyOf(assign), await toVersion(data, files))
+      await this.#save(work, data)
+      await note({ isSaved: true, isRefused: false })
+    }
+    if (submits) {
+      const isAccepted = !!waiting.submissionstatement
+      await qx.$qxaModAssign.submitForGradingOnline(assign.id, isAccepted, siteId)
+      await note({ isSubmitted: true })
+    }
+    // If this fails, the work has to wait: the next form would start from the outdated status in the cache.
+    const { shown } = await this.#read(work)
+    await journal.settleSent(keyOf(assign), digestOf(shown))
+  }
+
+  /** Sends a waiting record. `discardPart` tells the user of a part that cannot be sent, and keeps its files. */
+  async sendStored(
+    waiting: WaitingSubmission,
+    note: (changes: Partial<WaitingSubmission>) => Promise<void>,
+    discardPart: (part: WaitingSubmission, reason: string) => Promise<void>,
+  ): Promise<void> {
+    const { qx, assign, siteId } = this
+    const prepare = async (current: ShownSubmission) => {
+      const { taken, untaken } = splitByPlugins(assign, waiting.plugindata, current)
+      if (Object.keys(untaken).length) {
+        const reason = qx.$qxLang.instant('qxa.mod_assign.errorpartnottaken')
+        // An empty attempt must not be handed in instead.
+        const isNothingLeft = isEmptyWork(taken) && !isEmptyWork(untaken)
+        if (isNothingLeft || !Object.keys(taken).length) return refuseWrite(reason)
+        await discardPart({ ...waiting, plugindata: untaken }, reason)
+        await note({ plugindata: taken })
+      }
+      const left = { ...waiting, plugindata: taken }
+      const { $qxaModAssignSubmissionDelegate: plugins } = qx
+      return plugins.preparePluginSyncData(assign, current, left, siteId)
+    }
+    const saves = hasPluginData(waiting) && !waiting.isSaved
+    const files = await qx.$qxaModAssignOffline.submissions.restoreFiles(waiting, siteId)
+    const work = { waiting, files, note, prepare: saves ? prepare : undefined }
+    await this.send(work).catch(async (failure) => {
+      const { wserror, advice } = toWriteFailure(failure)
+      if (wserror && advice && !waiting.isRefused) await note({ isRefused: true })
+      throw failure
+    })
+  }
+
+  /**
+   * A slow site goes on with a save whose call has timed out. It would take the same work for a further save, which
+   * may then be late.
+   */
+  async #save(work: Outgoing, data: PluginData): Promise<void> {
+    const { qx, assign, siteId } = this
+    const started = performance.now()
+    const saving = qx.$qxaModAssign.saveSubmissionOnline(assign.id, data, siteId)
+    await saving.catch(async (failure) => {
+      if (performance.now() - started < qxWSTimeout) throw failure
+      await new Promise<void>((resolve) => qx.$qxClock.after(qxWSTimeout, resolve))
+      if ((await this.#look(work)).finding !== 'arrived') throw failure
+    })
+  }
+
+  async #look(work: Outgoing) {
+    const read = await this.#read(work)
+    const { status = untouched, timemodified = 0 } = read.shown
+    // Sites make empty submissions by themselves, such as when somebody looks at the form.
+    const isUnchanged = status === untouched || timemodified === work.waiting.onlinetimemodified
+    return { ...read, finding: isUnchanged ? 'free' : await this.#compare(work, read.shown) }
+  }
+
+  async #compare(work: Outgoing, shown: ShownSubmission): Promise<Finding> {
+    const { qx, assign, siteId } = this
+    const { waiting, files } = work
+    const site = await qx.$qxSitesManager.getSite(siteId)
+    const journal = await qx.$qxaModAssignSync.journal(siteId)
+    const own = await site.asSent(await toVersion(waiting.plugindata, files))
+    const sent = await site.asSent(await journal.listSent<SentVersion>(keyOf(assign)))
+    // Display filters change words.
+    const { shown: written } = await this.#read(work, false)
+    const isOwn = await says(qx, siteId, written, own)
+    // A grader has opened this attempt meanwhile. What it shows is of the one before.
+    if (shown.status === reopened)
+      return isOwn && sent.some((each) => isSameJson(each, own)) ? 'arrived' : 'free'
+    const digests = [shown, written].map(digestOf)
+    const isThere = async (each?: SentVersion) =>
+      typeof each === 'string' ? digests.includes(each) : says(qx, siteId, written, each)
+    const { basedOn, unconfirmed = [] } = waiting
+    const others = sent.filter((each) => !isSameJson(each, own))
+    const areThere = await Promise.all([basedOn, ...unconfirmed, ...others].map(isThere))
+    // Versions that differ only in markup look the same on the site, and then this one is sent again.
+    if (areThere.includes(true)) return 'free'
+    return isOwn ? 'arrived' : 'newer'
+  }
+
+  #refuse({ isOpen }: Outgoing): Promise<never> {
+    const { $qxLang: language } = this.qx
+    const reason = language.instant('qxa.mod_assign.warningsubmissionmodified')
+    return refuseWrite(isOpen ? language.instant('qx.core.errornewerversion', { reason }) : reason)
+  }
+
+  /**
+   * Reads what the work would replace. If the site refuses to show it, that is no refusal of the work, which waits: it
+   * could replace that of others. A site that does not offer the status shows nothing.
+   */
+  async #read({ waiting, isOpen }: Outgoing, filter?: boolean) {
+    const { qx, assign, siteId } = this
+    const { userid } = waiting
+    const reading = qx.$qxaModAssign
+      .getSubmissionStatus(assign.id, userid, { siteId, cache: 'never', filter })
+      .catch((error) => Promise.reject(isRefusal(error) ? { error, wserror: false } : error))
+    const site = await qx.$qxSitesManager.getSite(siteId)
+    const status = (await lookUp(isOpen ? site.inTime(reading) : reading)) ?? {}
+    this.current = withPlugins(assign, shownSubmissionOf(assign, status))
+    return { shown: this.current, hasSubmitted: hasUserSubmitted(userid, status.lastattempt) }
+  }
+}
+
+/** The site's reason, if work waits only because the site refuses to show what it would replace. */
+export function whyUnread(failure: unknown): string | undefined {
+  const isUnread = isWriteFailure(failure) && !failure.wserror && isRefusal(failure.error)
+  return isUnread ? textOfFailure(failure) : undefined
+}
+
+/** Names the submission in the journal. */
+const keyOf = ({ id }: Assignment) => `submission#${id}`
+
+/**
+ * Splits off the parts whose plug-ins a teacher has switched off since. Those of an add-on stay, since it may not
+ * have loaded, and so do all if the site lists no plug-ins.
+ */
+function splitByPlugins(assign: Assignment, data: PluginData, { plugins }: ShownSubmission) {
+  const enabled = [...plugins, ...getPluginsEnabled(assign, 'assignsubmission')]
+  const isOff = (type: string) => !!enabled.length && !enabled.some((each) => each.type === type)
+  const off = Object.entries(partsOfPlugins).flatMap(([type, part]) => (isOff(type) ? part : []))
+  const { taken = [], untaken = [] } = Object.groupBy(Object.entries(data), ([part]) =>
+    off.includes(part) ? 'untaken' : 'taken',
+  )
+  return { taken: Object.fromEntries(taken), untaken: Object.fromEntries(untaken) }
+}

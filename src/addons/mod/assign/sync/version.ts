@@ -1,0 +1,57 @@
+import { md5 } from 'js-md5'
+import type { Services } from '@/kernel/services'
+import {
+  hasFiles,
+  identifyFiles,
+  type FileIdentity,
+} from '@/core/components/course/activity/sync/file-identity'
+import { wordsAndPicturesOf } from '@/core/components/course/activity/sync/look-alikes'
+import type { Attachment } from '@/core/files/attachments'
+import {
+  getSubmissionPluginAttachments,
+  getSubmissionPluginText,
+  type EditorData,
+  type PluginData,
+  type ShownSubmission,
+} from '../plugins/plugins'
+import { partsOfPlugins } from './offline'
+
+/** What a submission says, as far as it is saved: its text, and its files by their content. */
+export interface Version {
+  text?: string
+  files?: FileIdentity[]
+}
+
+/** Describes what is to be saved with these files. Nothing is known of what add-ons save. */
+export async function toVersion(
+  data: PluginData,
+  files: Attachment[],
+): Promise<Version | undefined> {
+  const { [partsOfPlugins.onlinetext]: editor, [partsOfPlugins.file]: list, ...others } = data
+  if (Object.keys(others).length || !(editor || list)) return undefined
+  return {
+    text: (editor as EditorData | undefined)?.text,
+    files: list ? await identifyFiles(files) : undefined,
+  }
+}
+
+/** Whether a submission of the site says this. The site may have cleaned the markup. */
+export async function says(
+  qx: Services,
+  siteId: string,
+  { plugins }: ShownSubmission,
+  version?: Version,
+): Promise<boolean> {
+  const { text, files } = version ?? {}
+  const pluginOf = (type: string) => plugins.find((each) => each.type === type) ?? { type }
+  const written = getSubmissionPluginText(pluginOf('onlinetext'), true)
+  if (text !== undefined && wordsAndPicturesOf(written) !== wordsAndPicturesOf(text)) return false
+  if (!files) return text !== undefined
+  return hasFiles(qx, siteId, getSubmissionPluginAttachments(pluginOf('file')), files)
+}
+
+/** Identifies all that the site shows of a submission's content, but not its status. */
+export function digestOf({ plugins }: ShownSubmission): string {
+  // Stored records have digests of this form.
+  return md5(JSON.stringify([plugins, false]))
+}
