@@ -6,7 +6,7 @@ import { qxaMessagesAutomSyncedEvent, qxaMessagesComponent } from './constants'
 import { sendUnlessArrived } from './delivery'
 import { sortMessages, type QueuedMessage } from './records'
 
-/** Milliseconds after each message. The site orders messages by the second of their arrival. */
+/** Milliseconds between two messages, since the site orders them by the second of their arrival. */
 const pause = 1000
 
 /** Sends the queued messages; an item is a recipient. */

@@ -19,7 +19,7 @@ export class Clock {
     return deviceTime()
   }
 
-  /** The same, as if nobody had set the device's clock since the page was loaded. */
+  /** Like `now`, but as if nobody had set the device's clock since the page was loaded. */
   steadyNow(): number {
     return performance.timeOrigin + performance.now()
   }

@@ -6,7 +6,7 @@ export interface RecordPlace {
   key: unknown
 }
 
-/** What a record was like at one time, without its content. */
+/** A digest of a record, by which a later change of the record is noticed. */
 export interface RecordVersion extends RecordPlace {
   digest: string
 }

@@ -3,7 +3,7 @@ import type { SyncItemId } from './synchroniser'
 
 const defaultOperation = '-'
 
-/** The work of an item cannot be sent because of a block in any window. */
+/** Triggered when an item's work cannot be sent yet, because an operation in some window blocks it. */
 export const qxCoreEventSyncBlocked = 'qx_sync_blocked'
 
 declare module '@/core/events' {
@@ -29,7 +29,7 @@ export class SyncBlock {
   readonly blockedItems = new Map<string, Map<string, Set<string>>>()
   /** Releases the lock of a blocked item, by site and item. */
   readonly #releases = new Map<string, () => void>()
-  /** The suffix of this window's lock names. A released lock stays listed for a moment. */
+  /** The suffix of this window's lock names, as a lock that it has just released may still be listed. */
   readonly #owner = crypto.randomUUID()
 
   constructor(private readonly qx: Services) {}
@@ -39,13 +39,11 @@ export class SyncBlock {
     return !!this.#items(siteId).get(itemKey(component, id))?.size
   }
 
-  /** Whether this or any other window blocks the item. */
   async isBlockedAnywhere(component: string, id: SyncItemId, siteId?: string): Promise<boolean> {
     const isElsewhere = await this.isBlockedElsewhere(component, id, siteId)
     return isElsewhere || this.isBlocked(component, id, siteId)
   }
 
-  /** Whether another window blocks the item. */
   async isBlockedElsewhere(component: string, id: SyncItemId, siteId?: string): Promise<boolean> {
     const names = await this.#listLocks(component, id, siteId)
     return names.some((name) => !name.endsWith(this.#owner))

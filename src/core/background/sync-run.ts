@@ -17,8 +17,8 @@ export interface Sender<R> {
   /** What the user is told when the site has refused the record. `error` may be empty. */
   warning(record: R, error: string): string | Promise<string>
   /**
-   * Records of one lane go in the given order and stop at the first that does not arrive, unless that has been
-   * given another lane by `saveProgress`.
+   * Records of one lane are sent one after the other. If one does not arrive, the later ones wait, unless
+   * `saveProgress` has moved it to another lane.
    */
   lane?(record: R): string | number | undefined
 }
@@ -31,8 +31,8 @@ export class SyncRun {
     private readonly qx: Services,
     readonly siteId: string,
     /**
-     * Stores a warning, once, until somebody takes it. One about work that still waits names its record,
-     * and ends earlier if that is changed or removed.
+     * Stores a warning until the user has seen it. For work that still waits, `waiting` names the record, and
+     * the warning ends earlier if that is changed or removed.
      */
     readonly warn: (warning: string, waiting?: RecordPlace) => Promise<void>,
   ) {}
@@ -47,15 +47,15 @@ export class SyncRun {
     this.#updated = true
   }
 
-  /** Removes a record that the site has taken, unless it was edited meanwhile; tells which. */
+  /** Removes a record that the site has taken, unless it was edited meanwhile. Resolves to whether it did. */
   sent<R extends object>(store: WaitingStore<R>, record: R): Promise<boolean> {
     this.changed()
     return store.removeUnchanged(record, this.siteId)
   }
 
   /**
-   * Gives a record up, unless it was edited meanwhile; tells which. The warning is stored first, with what
-   * the user has typed, and where their files are now.
+   * Gives a record up, unless it was edited meanwhile. Resolves to whether it did. The warning is stored
+   * first, with what the user has typed, and where their files are now.
    */
   async discard<R extends object>(
     store: WaitingStore<R>,
@@ -68,7 +68,7 @@ export class SyncRun {
     return store.removeUnchanged(record, this.siteId)
   }
 
-  /** The same for a part of a record, which the caller then takes out of it. An empty one is not worth a warning. */
+  /** Warns of a part of a record that the caller then removes, unless the user has put nothing there. */
   async discardPart<R extends object>(store: WaitingStore<R>, part: R, warning: string) {
     const full = await this.#withUnsentWork(store, part, warning)
     if (full !== warning) await this.warn(full)
@@ -122,7 +122,7 @@ export class SyncRun {
     return this.discard(store, record, await sender.warning(record, textOfFailure(refusal.error)))
   }
 
-  /** The user can still change what the site has refused, and has to know of it. */
+  /** Keeps a refused record that the user can still change, and stores a warning. */
   async #keepForChange<R extends object>(
     store: WaitingStore<R>,
     record: R,

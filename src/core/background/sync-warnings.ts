@@ -27,7 +27,7 @@ export interface SyncWarning extends WarnedItem {
 
 interface WaitingWarning extends RecordVersion {
   warning: string
-  /** It stays stored, so that the next attempt with the same outcome does not warn again. */
+  /** A seen warning stays stored, so that the next attempt with the same outcome does not warn again. */
   isSeen?: boolean
 }
 
@@ -56,8 +56,8 @@ export class SyncWarnings {
   constructor(private readonly qx: Services) {}
 
   /**
-   * Adds a warning, once, and not beside one that says the same and more. One about work that still waits names
-   * its record, which has only the newest.
+   * Adds a warning, unless a stored one says the same or more. A warning about work that still waits gives
+   * the `place` of its record, for which only the newest one is kept.
    */
   async add(item: WarnedItem, siteId: string, warning: string, place?: RecordPlace): Promise<void> {
     if (!place) {
@@ -89,7 +89,6 @@ export class SyncWarnings {
     return record ? textsOf(await withoutOutdated(record, database)) : []
   }
 
-  /** Whether an account has warnings that its user has not seen. */
   async hasUnseen(siteId: string): Promise<boolean> {
     return (await this.#listUnseen(siteId)).length > 0
   }
@@ -124,16 +123,16 @@ export class SyncWarnings {
         waiting: waiting.map((each) => (each.warning === text ? { ...each, isSeen: true } : each)),
       }))
     await Promise.all(claimed.map(mark)).finally(() => {
-      // An update of the notice that is under way may have read them before.
+      // An update of the notice that is under way may have read the warnings while they were unseen.
       this.#latestNotice.cancel()
       this.release(claimed)
     })
-    // Their notices go, too.
+    // The other windows remove the warnings from their notices, too.
     for (const siteid of new Set(claimed.map(({ siteId }) => siteId)))
       this.qx.$qxEvents.triggerElsewhere(qxCoreEventSyncWarningsStored, { siteid })
   }
 
-  /** Work that still waits warns again: its user has asked for it, and is to hear what keeps it. */
+  /** Lets waiting work warn again when the user asks for a synchronisation, to tell what prevents it. */
   async forgetSeen(siteId: string, items?: Wanted[]): Promise<void> {
     for (const record of await this.#read(siteId, items)) {
       await this.#change(record, siteId, ({ waiting = [] }) => ({
@@ -150,7 +149,7 @@ export class SyncWarnings {
     return claimed.length > 0
   }
 
-  /** One dialog at a time, with all that has come until then. */
+  /** Shows one dialog at a time, with all warnings that have come until then. */
   async #showQueue(): Promise<void> {
     if (this.#isShowing) return
     this.#isShowing = true
@@ -161,7 +160,7 @@ export class SyncWarnings {
     }
   }
 
-  /** Only the current account's user reads it, and only until the account closes. */
+  /** Shows a dialog only to the user of the current account, and closes it at logout. */
   async #showDialog(claimed: SyncWarning[]): Promise<void> {
     const { $qxEvents: events, $qxLang: language, $qxOverlays: overlays } = this.qx
     const { $qxSitesManager: sites } = this.qx

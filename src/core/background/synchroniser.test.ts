@@ -53,7 +53,7 @@ class PostSync extends Synchroniser {
   }
 }
 
-/** Starts the application; on a given machine, in one more window. */
+/** Starts the application on a new machine, or in one more window of a given one. */
 function begin(machine = makeMachine()) {
   const qx: Services = startOn(machine)
   qx.$qxSitesFactory.registerStores([schema])
@@ -284,7 +284,7 @@ test.each([
   expect((await sync.syncPosts(5)).warnings).toEqual([])
   expect(await sync.posts.list()).toEqual([{ ...news, text: 'second' }])
 
-  // The sender's own changes to its copy are no edit.
+  // What the sender changes in its copy of a record does not count as an edit by the user.
   sync.sendOnline.mockImplementationOnce(async (post) => void (post.text = 'uploaded'))
   await sync.syncPosts(5)
   expect(await sync.posts.has()).toBe(false)
@@ -336,7 +336,7 @@ test('warnings stay, through later runs, until the user has closed what showed t
   expect(await warnings.claim('other')).toEqual([])
   const inFrame = await warnings.claim('current')
   expect(textsOf(inFrame)).toEqual(['Earlier', 'News'])
-  // No second place shows them meanwhile. One that has gone unread leaves them for the next.
+  // Only one place at a time shows the warnings. If it closes before they are read, the next one shows them.
   expect(await warnings.claim('current', [{ component: sync.component, id: 5 }])).toEqual([])
   warnings.release(inFrame)
   const inDialog = await warnings.claim('current')

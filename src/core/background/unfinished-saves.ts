@@ -33,14 +33,14 @@ export function logSave<T>(database: DBHandle, work: (note: NoteChange) => Promi
 }
 
 /**
- * Applies the notes of saves whose window has ended, which the browser tells by their released locks. Rejects only
- * if one for the `wanted` store fails, such as on a full disk: what waits in the others must not be held up.
+ * Applies the notes of saves whose window has ended, which the browser tells by their released locks. Rejects
+ * only if a note for the `wanted` store fails, such as on a full disk: others must not hold up that store.
  */
 export async function recoverSaves(database: DBHandle, wanted: string): Promise<void> {
   const store = qxCoreUnfinishedSavesStore
   const listNotes = () => database.getAll<UnfinishedSave>(store)
   if (!(await listNotes()).length) return
-  // One after the other: whoever comes second must not read the waiting work before the first is done.
+  // Serialised, so that a second caller does not read the waiting work before the first has recovered it.
   await navigator.locks.request('recovery of unfinished saves', async () => {
     for (const { id } of await listNotes()) {
       await navigator.locks.request(lockOf(id), { ifAvailable: true }, async (lock) => {

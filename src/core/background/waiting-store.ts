@@ -12,7 +12,7 @@ interface Options<R> {
   folderOf?(record: R): string | undefined
   /** Converts a record of an older format on every read: a migration can fail or come late. */
   upgrade?(record: R): R
-  /** The texts that the user has typed, for the warning when the record is given up. Others are left out. */
+  /** The texts that the user has typed, for the warning when the record is given up. Ignores other values. */
   textsOf?(record: R): unknown[]
   /** The attachments, with their folders relative to the site's. The user keeps them when the record is given up. */
   filesOf?(record: R): { folder: string; files?: StoredFiles }[]
@@ -96,7 +96,7 @@ export class WaitingStore<R extends object> {
     return this.#compareAndSet(record, next, siteId)
   }
 
-  /** The same for what an attempt to send notes about itself: a full disk does not hold up the work. */
+  /** Like `replaceUnchanged`, for a note about an attempt to send. It does not fail on a full disk. */
   noteAttempt(record: R, next: R, siteId?: string): Promise<boolean> {
     return this.#compareAndSet(record, next, siteId, 'note')
   }

@@ -31,8 +31,8 @@ export class WebWorkers {
   }
 
   /**
-   * Sends a request to the worker of a name, which is started from its script when there is none. A
-   * name keeps the script of its first worker. Rejects with nothing.
+   * Sends a request to the worker called `name`, which is started with the script at `path` if there is none.
+   * A name keeps its first script. Rejects with nothing.
    */
   startWorker(name: string, path: string, params: object): Job<WorkerMessage, WorkerMessage> {
     return new Job((report) => {

@@ -64,7 +64,7 @@ export class ComponentFiles {
     )
   }
 
-  /** What uses the files that a site's records list and the disk has lost, such as to a clean-up by hand. */
+  /** Finds the uses of files that are recorded but gone from the disk, such as after a clean-up by hand. */
   async findUsesOfLostFiles(siteId: string): Promise<FileUse[]> {
     const db = await this.qx.$qxSitesManager.getSiteDb(siteId)
     const entries = await db.getAll<PoolEntry>(qxFilepoolStore)

@@ -20,7 +20,7 @@ import { maxLimitedDuration, qxFilepoolDownloadThreshold } from './limits'
 import { isOutdated, type PoolRecords } from './records'
 import type { FileUse, PoolEntry, WantedFile } from './types'
 
-/** Milliseconds after which a page that still comes in the same size is no login page of a network. */
+/** Milliseconds after which a page that keeps its size is the wanted file, and not a network's login page. */
 const doubtDuration = 60 * 60_000
 
 type Download = Job<string, TransferProgress>
@@ -37,7 +37,7 @@ const accountEvents = [
   qxCoreEventUserNotFullySetup,
 ] as const
 
-/** Browsers allow six connections per host; leave some for web service calls. No picture waits for films. */
+/** Browsers allow six connections per host; leave some for web services, and for pictures beside films. */
 const [maxTransfers, maxLargeTransfers] = [4, 2]
 
 /** Downloads files into the pool, deduplicating concurrent requests. */
@@ -46,7 +46,10 @@ export class Downloads {
     string,
     { download: Download } & Pick<WantedFile, 'siteId' | 'fileId' | 'revision' | 'maxBytes'>
   >()
-  /** By account and host, with the large files apart. LIFO: a user may be waiting for the newest request, while packages take long anyway. */
+  /**
+   * By account and host, with the large files apart. LIFO: a user may be waiting for the newest request,
+   * while packages take long anyway.
+   */
   readonly #limits = new Map<string, ReturnType<typeof limitTo>>()
   readonly #obstacles = new InFlight<Promise<TransferError | undefined>>()
 
@@ -88,7 +91,7 @@ export class Downloads {
     const running = this.#running.get(id)
     if (running && running.revision >= wanted.revision) {
       if (wanted.maxBytes || !running.maxBytes) return running.download
-      // The user asks for a file that is being downloaded with a size limit.
+      // The running download may be given up for its size, which must not fail this one.
       return new Job((report) =>
         running.download
           .onProgress(report)
@@ -127,7 +130,7 @@ export class Downloads {
   }
 
   #inTurn<T>({ siteId, url, filesize = 0 }: WantedFile, transfer: () => Promise<T>): Promise<T> {
-    // A server that is gone holds up no file of the site.
+    // Each host has its own limit, so that a server that is gone holds up no file of the site.
     const host = `${siteId}:${url.split('/')[2]}`
     const limited = () => this.#limit(host, maxTransfers)(transfer)
     const isLarge = filesize > qxFilepoolDownloadThreshold
@@ -156,7 +159,7 @@ export class Downloads {
       fileId,
       url,
       downloaded: deviceTime(),
-      // It is asked for again whenever it is opened.
+      // A doubtful file is downloaded again whenever it is opened.
       stale: !!doubt && deviceTime() - doubt.since < doubtDuration,
       doubt,
       revision,
@@ -186,7 +189,7 @@ export class Downloads {
   ): Promise<DownloadedFile> {
     const address = await this.#findAddress(wanted)
     const transfer = this.qx.$qxWS.downloadFile(address, path, !wanted.path, wanted)
-    // Otherwise the request can hang for minutes, even after the connection is back.
+    // Without a connection the request could hang for minutes, even after the connection is back.
     const end = () => transfer.abort()
     addEventListener('offline', end)
     signal.addEventListener('abort', end)
@@ -224,8 +227,8 @@ export class Downloads {
   }
 
   /**
-   * A site refuses a file also when it refuses the account, or everybody, as during maintenance. Asking for
-   * the state of the account also prompts its user to sign in again, if need be.
+   * Finds out whether a site refuses only a file, or the account, or everybody, as during maintenance. Asking
+   * for the state of the account also prompts its user to sign in again, if need be.
    */
   async #findObstacle(siteId: string): Promise<TransferError | undefined> {
     let needsUser = false

@@ -196,7 +196,7 @@ test('an outdated file is downloaded again, but is used as it is offline', async
   expect(events.slice(1)).toEqual(['downloading', 'download'])
   expect(await student.downloadsOf('pond.jpg')).toBe(2)
   expect(await pool.getFileStateByUrl(siteId, fileurl)).toBe('downloaded')
-  // Seconds; the address alone cannot tell that the file has changed.
+  // The URL alone cannot tell that the file has changed, but a later time (in seconds) can.
   expect(await pool.getFileStateByUrl(siteId, fileurl, 5)).toBe('outdated')
 })
 

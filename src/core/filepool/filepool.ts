@@ -154,7 +154,7 @@ export class Filepool {
     })
   }
 
-  /** The same for a file as the site has listed it. Online it never resolves to an outdated copy. */
+  /** Like `downloadUrl`, for a file that the site has listed. Online it never resolves to an old copy. */
   async downloadCurrent(
     siteId: string,
     file: ContentFile,
@@ -297,9 +297,9 @@ export class Filepool {
   }
 
   /**
-   * Queues files or downloads them now. Settles when all have; rejects when any failed. Left out are those
-   * that the site does not have any more. Those from elsewhere, as texts name any address, come beside the queue
-   * if they can be had. Those of a fresh view of the site follow later.
+   * Queues files or downloads them now. Settles when all have arrived; rejects when any failed, unless the
+   * site has lost it. Files of other servers, which any text can name, are downloaded beside the queue, and
+   * nobody waits for them. Within `withFreshView`, which waits for the files itself, resolves at once.
    */
   downloadOrPrefetchFiles(
     siteId: string,
@@ -314,7 +314,7 @@ export class Filepool {
       files.map(async (file) => {
         const isOwn = await this.#records.isOwn(siteId, ids.addressOf(file))
         const getting = this.#getContentFile(file, { ...request, prefetch: prefetch && isOwn })
-        // Nobody waits for a server that may be gone.
+        // A server other than the site may be gone, so nobody waits for its files.
         if (isOwn) await getting.catch(ignoreLost)
       }),
     )
@@ -324,8 +324,8 @@ export class Filepool {
   }
 
   /**
-   * While a component is open, its download waits for none that was queued before, in any window. The returned
-   * function ends that.
+   * Downloads a component's files ahead of all that were queued before, in any window, as long as the user
+   * has it open. The returned function ends that.
    */
   hurryDownload(siteId: string, component: string, componentId: ComponentId): () => void {
     return this.#queue.hurry(siteId, { component, componentId: ids.fixComponentId(componentId) })
@@ -394,7 +394,7 @@ export class Filepool {
     }
   }
 
-  /** Packages do not count as downloaded when the disk has lost some of their files. */
+  /** Marks packages as not downloaded if the disk has lost some of their files. */
   async checkFiles(siteId: string): Promise<void> {
     if (!this.qx.$qxFS.isAvailable()) return
     for (const { component, componentId } of await this.#files.findUsesOfLostFiles(siteId)) {
@@ -418,7 +418,7 @@ export class Filepool {
     return this.#files.invalidateAll(siteId, component, componentId)
   }
 
-  /** The same for the files that have neither a revision nor a time, so that a new version looks the same. */
+  /** Like `invalidateFilesByComponent`, but only for files of which a newer version cannot be recognised. */
   invalidateUnversionedFiles(
     siteId: string,
     component: string,

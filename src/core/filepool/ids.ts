@@ -17,7 +17,7 @@ const accessParam = /^(?:token|offline)=/
 /** Like `accessParam`, plus `forcedownload`, which does not change the content. */
 const volatileParam = /^(?:token|offline|forcedownload)=/
 
-/** What a decoded URL has in its path or values; a "?" is part of a name in `Why?.pdf`. */
+/** Special characters that are part of a name or value in a decoded URL, such as the "?" of `Why?.pdf`. */
 const decodedCharacters = /[%#]|\?(?=[^=]*\.\w+$)/g
 
 /** How much of the file name goes into the id, to make it recognisable on disk. */
@@ -85,7 +85,7 @@ export function getOldFileId(url: string): string {
 }
 
 /**
- * Identifies a download by URL and path. It ignores the revision, as two would write the same file.
+ * Identifies a download by URL and path. It ignores the revision, as all revisions are written to one file.
  */
 export function getFileDownloadId(url: string, path: string): string {
   return md5(`${toStableUrl(url)}###${path}`)

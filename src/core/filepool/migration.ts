@@ -15,7 +15,7 @@ export class Migration {
     private readonly files: ComponentFiles,
   ) {}
 
-  /** Ids used to end with the file's extension, which has a field of its own now. */
+  /** Moves the file's extension, with which ids end in earlier versions, to a field of its own. */
   async separateExtensions(siteId: string): Promise<void> {
     const db = await this.qx.$qxSitesManager.getSiteDb(siteId)
     const entries = await db.getAll<PoolEntry>(qxFilepoolStore)

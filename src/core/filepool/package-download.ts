@@ -61,7 +61,7 @@ export class PackageDownloads {
         return true
       })
       const arrived = await Promise.all(arrivals.map((arrival) => arrival.catch(ignoreLost)))
-      // What the site has lost is left out, as long as something remains.
+      // Files that the site has lost are left out, unless that leaves nothing.
       if (files.length && !arrived.some(Boolean)) await Promise.all(arrivals)
       await this.statuses.storePackageStatus(...owner, qxCoreDownloaded, revision, timemodified)
     } catch (failure) {

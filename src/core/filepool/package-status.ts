@@ -181,7 +181,7 @@ export class PackageStatuses {
     await Promise.all(records.map(clear))
   }
 
-  /** Folds the status of one more package into that of those before it. */
+  /** Combines the status of one more package with that of the packages before. */
   determinePackagesStatus(current: PackageStatus | undefined, added: PackageStatus): PackageStatus {
     const weights = [current ?? qxCoreNotDownloadable, added].map((status) =>
       statusesByWeight.indexOf(status),
@@ -189,13 +189,13 @@ export class PackageStatuses {
     return statusesByWeight[Math.max(...weights)]
   }
 
-  /** The update check compares download times with the site's own, and the device's clock may be wrong. */
+  /** The update check compares download times with times of the site. The device's clock may be wrong. */
   async #siteTime(siteId: string): Promise<number> {
     const site = await this.qx.$qxSitesManager.getSite(siteId)
     return this.qx.$qxWS.getSiteTime(site.getURL())
   }
 
-  /** Fails when the site is not there. */
+  /** Rejects if the account has been deleted. */
   async #find(
     siteId: string,
     component: string,

@@ -17,7 +17,7 @@ export const queueStore: StoreSchema = {
 
 type Range = Condition extends [string, ...infer Rest] ? Rest : never
 
-/** Keys that sort before and after every item's. */
+/** IndexedDB sorts these before and after every `sortorder`. */
 const start: [] = []
 const end = [[]]
 
@@ -77,8 +77,8 @@ export class QueueItems {
 }
 
 /**
- * Adds the sort key: higher priority first, then oldest first. Downloads with a size limit come last, as
- * a text can ask for many that take their whole time.
+ * Adds the sort key: higher priority first, then oldest first. Downloads with a size limit come last: a text
+ * can name many files of slow servers, each of which takes all of its time limit.
  */
 export function order(item: Omit<QueueItem, 'sortorder'>): QueueItem {
   return { ...item, sortorder: [item.maxBytes ? Infinity : -item.priority, item.added] }

@@ -21,7 +21,7 @@ const qxCoreEventFilesUrgent = 'qx_files_urgent'
 
 declare module '@/core/events' {
   interface EventMap {
-    /** The user opens or leaves what uses the files. */
+    /** Triggered when the user opens or leaves what uses the files. */
     [qxCoreEventFilesUrgent]: { siteId: string; use: FileUse; isUrgent: boolean }
   }
 }
@@ -35,7 +35,7 @@ interface Waiter {
   item: QueueItem
   /** Whether a download of the user's waits for the file, not only a text that shows it. */
   isAwaited: boolean
-  /** Whether it is downloaded, or about to be, beside the queue. */
+  /** Whether the file is downloaded ahead of its turn, or about to be. */
   isExpedited: boolean
   outcome: Job<void, TransferProgress>
   report(progress: TransferProgress): void
@@ -51,17 +51,17 @@ interface Waiter {
 export class DownloadQueue {
   readonly #items: QueueItems
   /**
-   * Serialises read-modify-write access to the items. The worker's own is urgent, because a course may
-   * be adding a thousand files.
+   * Serialises read-modify-write access to the items. Access by the downloads goes first, because a course
+   * may be adding a thousand files.
    */
   readonly #serially = limitTo(1)
   readonly #waiters = new Map<string, Waiter>()
   /** Sites whose downloads wait for the user. */
   readonly #pausedSites = new Set<string>()
   readonly #workingSites = new Set<string>()
-  /** What the user has open. A course that is being downloaded may have queued any number of files before. */
+  /** What the user has open. Its files come first: a large course may have been queued before them. */
   readonly #urgentUses = new Set<string>()
-  /** Few at a time: what the user opens next needs free transfers, too. */
+  /** Runs the urgent downloads. Few at a time, since what the user opens next needs free transfers, too. */
   readonly #urgently = limitTo(2)
   #latestAdded = 0
 
@@ -77,7 +77,7 @@ export class DownloadQueue {
     })
   }
 
-  /** Settles when the file has been processed. Nobody waits for a file without `report`. */
+  /** Settles when the file has been processed. Without `report`, the file is one that nobody waits for. */
   async add(
     wanted: WantedFile,
     use: FileUse | undefined,
@@ -105,7 +105,7 @@ export class DownloadQueue {
     await waiter.outcome.onProgress(report)
   }
 
-  /** Has the files of a use come at once, in any window, until the returned function is called. */
+  /** Downloads the files of a use first, in any window, until the returned function is called. */
   hurry(siteId: string, use: FileUse): () => void {
     const announce = (isUrgent: boolean) =>
       this.qx.$qxEvents.triggerEverywhere(qxCoreEventFilesUrgent, { siteId, use, isUrgent })
@@ -205,7 +205,7 @@ export class DownloadQueue {
   #expedite(waiter: Waiter) {
     if (waiter.isExpedited || !this.#isUrgent(waiter)) return
     waiter.isExpedited = true
-    // Asked again in its turn: the user may have left, or the download may be cancelled.
+    // Checks again when a transfer is free: the user may have left, or the download may be cancelled.
     const process = async () => this.#isUrgent(waiter) && this.#process(waiter.item)
     void this.#urgently(process).finally(() => (waiter.isExpedited = false))
   }
@@ -237,13 +237,13 @@ export class DownloadQueue {
       }
       if (code !== TransferError.ABORT_ERR) return this.#finish(item, { reason: error })
       this.#announce(item, { reason: error })
-      // What was cancelled is no longer queued. Any other item waits for the next start.
+      // A cancelled item has left the queue, which then goes on. A lost connection ends the run.
       return !(await this.#items.find(item))
     }
     return this.#finish(item)
   }
 
-  /** The user has to sign in again, change the password or accept the terms of use. */
+  /** Waits until the user has signed in again, changed the password or accepted the terms of use. */
   #pauseForUser(siteId: string) {
     this.#pausedSites.add(siteId)
     const resume = (changed: string) => {

@@ -69,13 +69,12 @@ export interface WantedFile extends PoolFile, FileOptions {
   /** The target path, if not in the pool's folder. */
   path?: string
   /**
-   * The size at which a download is given up, also when it takes too long: one that nobody asked for,
-   * or from another server, which any text can name. HEAD may be wrong, and a stream has no end.
+   * The size at which a download is given up, as it also is when it takes too long. For files that nobody
+   * asked for, or from another server, which any text can name. HEAD may be wrong, and a stream has no end.
    */
   maxBytes?: number
 }
 
-/** One use of a file. */
 export interface FileUse {
   component: string
   componentId: ComponentId
@@ -89,7 +88,7 @@ export interface QueueItem extends WantedFile {
   priority: number
   /** [-priority, added], or [Infinity, added] with a size limit; indexed to find the next item. */
   sortorder: [number, number]
-  /** To be written once the file is there. */
+  /** The uses to record once the file is downloaded. */
   links: FileUse[]
 }
 
@@ -106,7 +105,7 @@ export interface PoolEntry extends FileOrigin {
   revision?: number
   /** Seconds; 0 when unknown. */
   timemodified?: number
-  /** Of a file that may be the login page of a network: its size, and since when it has come like that. */
+  /** Of a file that may be the login page of a network: its size, and since when it has had that. */
   doubt?: { size: number; since: number }
   /** Relative to the base folder. */
   path: string
@@ -126,7 +125,6 @@ export interface PackageRecord {
   component: string
   componentId: ComponentId
   status: PackageStatus
-  /** The status before this one. */
   previous?: PackageStatus
   revision: number | string
   /** Seconds. */

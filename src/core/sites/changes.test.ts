@@ -31,7 +31,7 @@ test.each<[string, string, (services: Services) => Promise<unknown>]>([
   ['qxaBadges', 'the badges', (qx) => qx.$qxaBadges.getUserBadges(null, maya)],
 ])('a change of %s: the site is asked again for %s', async (subject, _name, read) => {
   await signIn(qx)
-  // The timeline begins with the current second.
+  // Stops the clock: the timeline's request, and so its cache id, contains the current second.
   onTestFinished(() => void vi.restoreAllMocks())
   vi.spyOn(qx.$qxWS, 'getSiteTime').mockReturnValue(timestamp())
   await read(qx)

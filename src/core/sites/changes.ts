@@ -8,21 +8,22 @@ export const qxCoreEventChanged = 'qx_changed'
 
 declare module '@/core/events' {
   interface EventMap {
-    /** Triggered in all windows. The cached answers that show the subjects are invalidated by now. */
+    /** Triggered in all windows, once the cached answers that the change outdates are invalidated. */
     [qxCoreEventChanged]: { siteid: string; subjects: readonly Subject[] }
   }
 }
 
 /**
- * Brings up to date what shows a change. A write names the subjects that it changes (`changes` of its options), a
- * feature names the answers that show a subject (`shownBy`), and a screen loads again by `shows` of `useScreenData`.
+ * Reloads what shows a change. A write names the subjects that it changes (`changes` of its options), a
+ * feature the answers that show a subject (`shownBy`), and a screen what it shows (`shows` of
+ * `useScreenData`).
  */
 export class Changes {
   readonly #prefixes = new Map<Subject, string[]>()
 
   constructor(private readonly qx: Services) {}
 
-  /** Names answers by the beginnings of their cache keys. Those of a component need no naming. */
+  /** Gives the prefixes of cache keys whose answers show a subject. The default is the subject itself. */
   shownBy(subject: Subject, ...prefixes: string[]) {
     this.#prefixes.set(subject, [...(this.#prefixes.get(subject) ?? []), ...prefixes])
   }
@@ -35,7 +36,7 @@ export class Changes {
     this.tell(site.getId(), subjects)
   }
 
-  /** For what has changed on the device only: the cached answers stay as they are, and no site is asked. */
+  /** Reloads screens after a change on the device alone: the cached answers stay valid. */
   tell(siteId: string, subjects: readonly Subject[]) {
     const siteid = accountIdOf(siteId)
     this.qx.$qxEvents.triggerEverywhere(qxCoreEventChanged, { siteid, subjects })

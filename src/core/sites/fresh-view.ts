@@ -2,18 +2,18 @@ import { isRefusal } from '@/core/util/failures'
 import { tick } from './calls/logical-clock'
 import type { Site } from './site'
 
-/** Stands between an account's id and the moment of the logical clock from which answers count. */
+/** A view's id: the account's id, this, and the moment of the logical clock since which answers count. */
 const separator = '#'
 
-/** What has failed in each view in use, and the files that were asked for through it, by its moment. */
+/** The failed reads of each view in use, and the files that were asked for through it. By its moment. */
 const views = new Map<string, { failures: unknown[]; files: Promise<void>[] }>()
 
 /**
  * Runs a download through a view of the account that ignores the cache: its reads accept only answers from
- * after this call. Rejects with the first failed read, even if `download` has caught that, because something
- * would be missing. Only refusals and missing functions may be caught.
+ * after this call. Rejects with the first failed read, even if `download` has caught that, because the
+ * download would be incomplete. Only refusals and missing functions may be caught.
  *
- * The files that `download` asks for need not be awaited there: they follow. `onRead` is called once all else
+ * `download` need not await the files that it asks for: this function does. `onRead` is called once all else
  * is on the device.
  *
  * Services get sites by their ids, so the view has an id of its own, which the sites manager resolves to the
@@ -39,7 +39,7 @@ export async function withFreshView<T>(
   }
 }
 
-/** Resolves with the files, or at once if they were asked for through a view, which waits for them itself. */
+/** Waits for the files. For the id of a view it resolves at once, as `withFreshView` waits for them. */
 export async function letFollow(siteId: string, files: Promise<void>): Promise<void> {
   const view = views.get(siteId.split(separator)[1])
   if (!view) return files

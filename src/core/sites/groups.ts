@@ -67,7 +67,7 @@ export class Groups {
     return { groups, separateGroups, visibleGroups }
   }
 
-  /** For a group picker. A list that cannot have one starts with all participants. Never rejects. */
+  /** What a group picker offers. Without a choice, as after a failure, the list is empty. Never rejects. */
   getGroupChoice(cmId: number, addAllParts = true, siteId?: string): Promise<ActivityGroupInfo> {
     const noChoice = { groups: [], separateGroups: false, visibleGroups: false }
     return this.getActivityGroupInfo(cmId, addAllParts, undefined, siteId).catch(
@@ -106,8 +106,8 @@ export class Groups {
   }
 
   /**
-   * One list. Courses that refuse add nothing. Rejects while the site cannot tell, or a part would pass
-   * for all.
+   * The user's groups in all these courses, as one list. A course that refuses to tell adds nothing. Any
+   * other failure rejects, since an incomplete list would pass for the whole one.
    */
   async getUserGroups(
     courses: (number | { id: number })[],

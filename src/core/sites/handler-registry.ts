@@ -23,7 +23,7 @@ export interface Handler {
   isEnabled?(): unknown
 }
 
-/** Milliseconds that an empty list waits for all checks. Entries whose checks ask the site may follow. */
+/** Milliseconds that an empty list waits for all checks. Entries whose checks take longer are added later. */
 const firstCheckTimeout = 1500
 
 interface Registration<H> {
@@ -48,7 +48,7 @@ export interface EnabledHandler<H> {
  *     return `$qxSideMenuDelegate_${key}`
  *   }
  *
- * Some also have the names that remote add-ons call, such as `updateNavHandlers`.
+ * Some subclasses also have methods under the names that remote add-ons call, such as `updateNavHandlers`.
  */
 export class HandlerRegistry<H extends Handler> {
   readonly #registrations = new Map<string, Registration<H>>()
@@ -57,7 +57,7 @@ export class HandlerRegistry<H extends Handler> {
   readonly #isLoaded = ref(false)
   readonly #latest = new Latest()
   readonly #unloggedKeys: string[] = []
-  /** The handlers that no answer of the current site has decided. */
+  /** Handlers whose check has failed without an answer of the site. */
   readonly #undecided = new Set<string>()
   #newestUpdate: Promise<void> = Promise.resolve()
   /** Whether the newest recomputation still counts. */
@@ -163,7 +163,7 @@ export class HandlerRegistry<H extends Handler> {
     return this.#isLoaded.value
   }
 
-  /** For whoever asks only once: a screen can open before the login event has been triggered. */
+  /** For callers that read the entries once: a screen can open before the login event was triggered. */
   async whenLoaded(): Promise<void> {
     if (!this.isLoaded) await this.updateHandlers()
   }
@@ -203,7 +203,7 @@ export class HandlerRegistry<H extends Handler> {
     if (!isCurrent()) return
     if (isUsable === undefined) this.#undecided.add(key)
     else this.#undecided.delete(key)
-    // What this site has enabled before stays until it says no.
+    // A handler that this site had enabled stays enabled until the site says no.
     const isEnabled = isUsable ?? (this.#siteId === site.getId() && this.#enabled.has(key))
     const handler = isEnabled && this.getRegistered(key)
     const { priority = 0 } = this.#registrations.get(key) ?? {}

@@ -45,8 +45,8 @@ export interface SiteFields {
 }
 
 /**
- * One signed-in account on one site. One that is made from an address alone serves the checks before
- * a sign-in. Synchronous methods never throw; strings that are not known yet are empty.
+ * One signed-in account on one site. Made from an address alone, it serves the checks before a sign-in.
+ * Strings that are not known yet are empty.
  */
 export class Site {
   readonly #qx: Services
@@ -151,7 +151,7 @@ export class Site {
     this.#isLoggedOut = loggedOut
   }
 
-  /** Fetches the site information, bypassing the cache. Everything else depends on it. */
+  /** Fetches the site information, bypassing the cache. Rejects if the user or the functions are missing. */
   async fetchSiteInfo(): Promise<SiteInfo> {
     const infos = await this.#requests.call<Partial<SiteInfo>>(siteInfoFunction, {})
     const isComplete = infos.userid && Array.isArray(infos.functions)
@@ -180,25 +180,25 @@ export class Site {
       await this.#requests.cache.amend(amends?.(answer as never) ?? {})
       return answer
     } finally {
-      // A refusal means that the screen is out of date, and a lost answer may have been a good one.
+      // Also after a failure: a refusal shows that the screen is outdated, a lost answer may have been good.
       if (changes) await this.noteChange(...changes)
     }
   }
 
-  /** For what has changed, or turns out to have, without a write of this device. Never rejects. */
+  /** Reloads what shows the subjects, after a change that no `write` here has made. Never rejects. */
   noteChange(...subjects: Subject[]): Promise<void> {
     return this.#qx.$qxChanges.note(this, subjects)
   }
 
   /**
-   * What work with the site resolves with. While that leaves calls without an answer, or the device is
-   * offline, it resolves with nothing, and the work goes on.
+   * Waits for work with the site. If the site leaves calls without an answer meanwhile, or the device is
+   * offline, resolves with nothing at once, and the work goes on.
    */
   unlessSilent<T>(work: Promise<T>): Promise<{ data: T } | undefined> {
     return this.#requests.unlessSilent(work)
   }
 
-  /** A read before a write, which gives up on a silent site: other work waits for its turn. */
+  /** Resolves with a read. Rejects if the site falls silent, so that what waits behind it can go on. */
   async inTime<T>(read: Promise<T>): Promise<T> {
     if (!(await this.isSilentDuring(read))) return read
     return this.#qx.$qxLang.translateAndReject('qx.core.serverconnection')
@@ -207,7 +207,7 @@ export class Site {
   /** Whether the site falls silent before a write has ended, whose work can then be kept on the device. */
   async isSilentDuring(write: Promise<unknown>): Promise<boolean> {
     const ended = promiseWorks(write)
-    // Only time tells whether an earlier silence goes on.
+    // A site that was silent before may answer this time, so `unlessSilent` must not judge at once.
     await within(silentAfter, ended)
     return !(await this.unlessSilent(ended))
   }
@@ -226,8 +226,8 @@ export class Site {
   }
 
   /**
-   * What the site gets of plain data: the transport leaves emoji out for a site that has refused them. Note
-   * this, and not what was typed, when the device later has to recognise its own work.
+   * What the site gets of plain data: the transport leaves emoji out for a site that has refused them. Store
+   * this, and not what was typed, if the device later has to recognise its own work on the site.
    */
   asSent<T>(data: T): Promise<T> {
     return this.#requests.refusedCharacters.asSent(data)
@@ -254,7 +254,7 @@ export class Site {
     return this.#functions.has(name) || (checkPrefix && this.#functions.has(qxCoreWSPrefix + name))
   }
 
-  /** The name to call in place of one that this site's release knows under another. */
+  /** The name under which this site's release knows a function. */
   getCompatibleFunction(method: string): string {
     return findCompatibleFunction(
       method,
@@ -291,7 +291,7 @@ export class Site {
     return feature ? isTrueOrOne(feature.value) : whenUndefined
   }
 
-  /** Asks the site for its settings; one that it lacks rejects with nothing. */
+  /** Asks the site for all its settings, or for one. Rejects with nothing if the site lacks that one. */
   async getConfig(name?: undefined, ignoreCache?: boolean): Promise<SiteConfig>
   async getConfig(name: string, ignoreCache?: boolean): Promise<string>
   async getConfig(name?: string, ignoreCache = false): Promise<SiteConfig | string> {
@@ -400,7 +400,7 @@ export class Site {
     return this.#autoLogin.open(url, { inApp, options, alertMessage })
   }
 
-  /** The same for pages of this site; others open as they are. */
+  /** Like `openWithAutoLogin`, but opens pages of other sites without signing in. */
   async openWithAutoLoginIfSameSite(
     inApp: boolean,
     url: string,

@@ -6,18 +6,18 @@ interface ClockOwner {
 }
 
 /**
- * The time in seconds by the clock of a site, by default the current one. Only this is compared with the
- * site's times: the device's clock may be wrong, and be set at any moment. It never jumps because of that.
+ * The time in seconds by the clock of a site, by default the current one. Compare the site's times only with
+ * this one: the device's clock may be wrong, and be set at any moment.
  *
- * Reactive: a template or a computed value that calls it follows with each minute, and after a sleep.
+ * Reactive: templates and computed values that call it update every minute, and after the device has slept.
  */
 export function siteTime(qx: Services, site: ClockOwner = qx.$qxSite): number {
   return qx.$qxWS.getSiteTime(site.getURL() ?? '')
 }
 
 /**
- * Takes a time in seconds that the current site has set since it was `asked`, such as that of a new record. `asked` is
- * by `performance.now()`.
+ * Corrects the current site's clock by a time in seconds that the site has just set, such as that of a new
+ * record. `asked` is when the request was sent, by `performance.now()`.
  */
 export function noteSiteTime(qx: Services, time: number, asked: number) {
   qx.$qxWS.noteSiteTime(qx.$qxSite.getURL() ?? '', time, asked)
@@ -29,8 +29,8 @@ const minute = 60_000
 const roundedLeads = new Map<string, number>()
 
 /**
- * When it will be this time at a site, for what the system does by the device's clock. Rounded to the minute,
- * so that the same time always gives the same result, also with a clock that is half a minute off.
+ * Converts a time of a site to the device's clock, by which the system shows notifications. The difference
+ * between the clocks is rounded to the minute, so that the same time always gives the same date.
  */
 export function toDeviceDate(qx: Services, seconds: number, site: ClockOwner = qx.$qxSite): Date {
   const url = site.getURL() ?? ''

@@ -29,7 +29,7 @@ export type Subject = string
 
 type Switch = boolean | 0 | 1
 
-/** By cache key. An answer is only ever replaced, never changed in place. */
+/** How cached answers change, by cache key. Each function returns a changed copy. */
 export type Amendments = Record<string, (cached: never) => unknown>
 
 export interface AnswerOptions {
@@ -52,8 +52,8 @@ export interface PreSets extends AnswerOptions {
    */
   amends?(answer: never): Amendments
   /**
-   * Send a text that is nothing but emoji as an empty one to a site that refuses them. For answers that
-   * cannot be changed any more, and that must not keep back those beside them.
+   * Send a text that is nothing but emoji as an empty one to a site that refuses them. For a user's answers
+   * that cannot be changed any more: refusing one would hold back the others in the same request.
    */
   mayEmptyTexts?: boolean
   /** The parameters hold a password, which a plain hash as cache id would expose to guessing. */
@@ -63,8 +63,8 @@ export interface PreSets extends AnswerOptions {
   /** Answer from the cache while it is fresh. On for `read`. */
   getFromCache?: Switch
   /**
-   * Whether an answer keeps the user from something that may open at any moment: then the site is asked again. If
-   * a text names what may have changed, the answer serves all the same, and the screen loads again once it has.
+   * Whether a cached answer locks the user out of something that may open at any moment. If `true`, the site
+   * is asked first. If a text, the site is asked meanwhile, and the screen loads again if the text changes.
    */
   shutsOut?(answer: never): boolean | string
   /** Cache the answer. On for `read`. */
@@ -72,21 +72,21 @@ export interface PreSets extends AnswerOptions {
   /** Answer from the cache, however old, when the call fails. On for `read`. */
   emergencyCache?: Switch
   /**
-   * Answer from the cache, however old, and ask the site all the same if that is not fresh. The screen loads again
-   * if its answer is another one.
+   * Answer from the cache, however old. If the answer has expired, ask the site in the background, and load
+   * the screen again if the new answer differs.
    */
   whileAsking?: Switch
   /** Accept a cached answer of any age. Always on while offline. */
   omitExpires?: Switch
   /** Find the cached answer by `cacheKey`, whatever the parameters. */
   getCacheUsingCacheKey?: Switch
-  /** The same, only when the call failed. */
+  /** Like `getCacheUsingCacheKey`, but only when the call has failed. */
   getEmergencyCacheUsingCacheKey?: Switch
   /** Keep only the newest answer under `cacheKey`. */
   uniqueCacheKey?: Switch
   /**
-   * For a download: accept no answer from before this moment of the logical clock, unless any age will do,
-   * and fail when an answer cannot be cached.
+   * For a download: accept no answer from before this moment of the logical clock, unless `omitExpires` is
+   * set, and fail when an answer cannot be cached.
    */
   since?: number
   /** `false` asks for texts as their authors wrote them, as an editor needs them. */
@@ -161,7 +161,6 @@ export interface LocalMobileCheck {
   warning?: string
 }
 
-/** The site that a file is uploaded to, and the user's token. */
 export interface UploadTarget {
   siteurl: string
   token: string

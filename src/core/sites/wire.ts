@@ -11,7 +11,7 @@ import type { PublicConfig } from './types'
  *
  *   declare module '@/core/sites/wire' { interface Answers { core_notes_get_notes: { notes: Note[] } } }
  *
- * They also tell an answer from a gateway's page, which has none of the members that are not optional.
+ * An answer without any of its required members is taken for a gateway's page.
  */
 export interface Answers {
   [siteInfoFunction]: SiteInfo

@@ -60,7 +60,7 @@ test('lists the files of a text that can be downloaded, without loading any', as
     'https://school.org/pluginfile.php/reading.pdf',
     'https://school.org/pluginfile.php/plan.pdf',
   ])
-  // The same image in the live document fails after the parsed one would have.
+  // A handler of the parsed image would have run before this image fails.
   await expect(Object.assign(new Image(), { src: 'data:,' }).decode()).rejects.toThrow()
   expect(document.title).not.toBe('run')
 })

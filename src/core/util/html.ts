@@ -30,7 +30,7 @@ export function restoreSourcesInHtml(
   const container = parseInertly(html)
   const replace = (element: Element, attribute: string): string | undefined => {
     const address = element.getAttribute(attribute) ?? ''
-    // "?" and "#" also occur in names. Editors put "?time=" behind that of a changed image.
+    // "?" and "#" also occur in file names. Editors append "?time=" to the URL of a changed image.
     const readings = [address, address.split(/[?#]/)[0]]
     const name = readings.find((each) => Object.hasOwn(paths, safeDecodeURIComponent(each)))
     if (name === undefined) return undefined

@@ -19,7 +19,7 @@ export class Conversation {
   /** Replaced, never changed in place, and only when there is something new to show. */
   readonly rows = shallowRef<Row[]>([])
   readonly isLoaded = ref(false)
-  /** Whether the site has listed the messages, so that none means none. */
+  /** Whether the site has listed the messages. Before that, an empty list means nothing. */
   readonly isListed = ref(false)
   readonly canLoadMore = ref(false)
   readonly isLoadingPrevious = ref(false)
@@ -48,7 +48,7 @@ export class Conversation {
     this.#ownId = qx.$qxSite.getUserId() ?? 0
   }
 
-  /** Only a user who has asked for it is told why it cannot be read. */
+  /** `isAsked` is false when the list opens the conversation by itself. The user then hears of no failure. */
   async open(isAsked = true): Promise<void> {
     this.isLoaded.value = false
     await this.#sendQueued()
@@ -75,7 +75,7 @@ export class Conversation {
     this.#isPolling = false
   }
 
-  /** After somebody else has sent the queued messages. */
+  /** Call it when another window or the background has sent queued messages. */
   async showSynchronised(): Promise<void> {
     await this.#showWarnings()
     await this.#fetchMessages().catch(ignore('reload the conversation'))
@@ -162,7 +162,7 @@ export class Conversation {
         .invalidateDiscussionCache(this.userId, this.siteId)
         .catch(ignore('invalidate the conversation'))
       const page = await this.#readPageBefore([])
-      // The screen is newer than an old answer, which lacks what was sent and has what was deleted since.
+      // An old answer lacks messages that were sent since, and has those that were deleted.
       const isOld = !site.isAnswering() || !!site.findMissed(start)
       if (!isCurrent() || (isOld && this.isListed.value)) return
       this.isListed.value = true
@@ -177,14 +177,14 @@ export class Conversation {
   async #fetchPrevious(): Promise<void> {
     const page = await this.#readPageBefore(this.rows.value)
     const shown = new Set(this.rows.value.map(({ key }) => key))
-    // What was read since it was shown has moved from one of the site's lists to the other.
+    // The site lists read and unread messages apart, so one that was read since may come a second time.
     const previous = toRows(page.messages, this.#ownId).filter(({ key }) => !shown.has(key))
     this.rows.value = [...previous, ...this.rows.value]
     this.canLoadMore.value = page.canLoadMore
     void this.markMessagesAsRead()
   }
 
-  /** Queued messages come with the newest page. */
+  /** Without `rows`, reads the newest page, which includes the queued messages. */
   #readPageBefore(rows: Row[]) {
     const offsets = countMessages(rows)
     return this.qx.$qxaMessages.getDiscussion(

@@ -53,7 +53,7 @@ export function useConversation(userId: number) {
   return { conversation, partner, title, canDelete }
 }
 
-/** Pauses while another screen covers this one, where new messages would be marked read unseen. */
+/** Polls except while another screen covers this one: new messages would be marked as read unseen. */
 function usePolling(userId: number, poll: () => unknown) {
   const { $qxClock: clock, $qxLog } = useServices()
   const log = $qxLog.getInstance('qxaMessagesDiscussionCtrl')

@@ -161,7 +161,7 @@ export class LocalNotifications {
     await this.#centre?.schedule(request)
   }
 
-  /** Whoever sits there now must not read what is for a user who has logged out. */
+  /** After a logout somebody else may use the device, who must not read this user's notifications. */
   async #isSilent({ data }: NotificationRequest): Promise<boolean> {
     const site = await this.qx.$qxSitesManager
       .getSite(String(data?.siteid))

@@ -142,7 +142,7 @@ export class FileUploader {
         const { http_status: status = 0 } = (failure ?? {}) as Partial<TransferError>
         // Not 403, which may also be a gateway's, or stand for a passing error of the site.
         if (![404, 410].includes(status)) throw failure
-        // Somebody else has removed it since the list was read. No later attempt would find it.
+        // Somebody else has removed the file from the site, so no later attempt would find it.
         const gone = language.instant('qx.core.errorfilegone', { name: file.filename })
         return refuseWrite(gone, 'qx.core.warningfilelost')
       })

@@ -49,14 +49,14 @@ export class AutoLogin {
     if (opening.alertMessage) {
       await util.showModal('qx.core.notice', opening.alertMessage, noticeTime)
     }
-    // The next user must not get into this account.
+    // Another user may have signed in meanwhile, who must not get into this account.
     if (sites.getCurrentSite() !== user) return
     const options = isOthers ? { ...opening.options, clearsessioncache: 'yes' } : opening.options
     this.openPlainly(address ?? page, { ...opening, options })
     if (opening.inApp) util.browserAccounts.set(this.site.getURL(), this.site.getId())
     if (!address) return
     this.#session = util.browserSession
-    // `endSession` cannot end it.
+    // The application cannot log the user out of this browser, so it notes the account for `findLeftWebsite`.
     const isOwnBrowser = !opening.inApp || !this.qx.$qxApp.isDesktop()
     const account = `${this.site.getId()} ${this.site.getURL()}`
     if (isOwnBrowser) sessionStorage.setItem(browserAccountKey, account)
@@ -102,7 +102,7 @@ export async function findLeftWebsite(qx: Services): Promise<string | undefined>
   return site && !site.isLoggedOut() ? undefined : url
 }
 
-/** The user goes there to log out. */
+/** Opens the site, so that the user can log out there. */
 export function openLeftWebsite(qx: Services, url: string) {
   sessionStorage.removeItem(browserAccountKey)
   qx.$qxUtil.openInBrowser(url)

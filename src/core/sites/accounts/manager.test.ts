@@ -209,7 +209,7 @@ test('a sign-in that cannot be stored fails and signs nobody in', async () => {
 test('a deleted account is gone whole, and a late refresh does not bring it back', async () => {
   const { id } = await signIn()
   const heard: string[] = []
-  // The page may reload at this moment.
+  // The page may reload at logout, so the account has to be gone by then.
   const atLogout = new Promise((resolve) => {
     qx.$qxEvents.on(qxCoreEventLogout, () => {
       heard.push('logout')

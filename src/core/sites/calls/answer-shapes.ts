@@ -1,6 +1,6 @@
 /**
- * The JSON type of a function's answers, or the members of which each has at least one. An empty name among them stands
- * for a record without any.
+ * The JSON type of a function's answers, or a list of members, of which every answer has at least one. An
+ * empty name in the list allows an empty record, too.
  */
 export type AnswerShape = 'array' | 'boolean' | 'number' | readonly string[]
 

@@ -63,7 +63,7 @@ export function judgeAnswer(body: unknown, options: AnswerOptions, params: CallP
   return judge(body, options, params, (answer) => explainException(answer, params))
 }
 
-/** The same for blocking calls, which fail with the site's own message for every exception. */
+/** Like `judgeAnswer`, but for blocking calls, which fail with the site's own message for every exception. */
 export function judgeSyncAnswer(
   body: unknown,
   options: AnswerOptions,
@@ -83,7 +83,7 @@ function judge(
 ): Outcome {
   const answer = !body && options.responseExpected === false ? {} : body
   const shape = shapeOf(params, options)
-  // A count may be 0. Elsewhere 0 and false are no answer either.
+  // An empty answer, 0 and `false` count as no answer, except the 0 of a function that answers a number.
   if (!answer && !(answer === 0 && shape === 'number')) return noConnection
   // An exception is a record, whatever type the function answers otherwise.
   const fields = answer as ErrorAnswer
@@ -132,7 +132,7 @@ export function explainCode(errorcode: string, message: string): Failure {
   if (Object.hasOwn(markers, errorcode)) return { failure: markers[errorcode] }
   const text = message || errorcode
   if (errorcode === 'accessexception') return { absence: text }
-  // A teacher may show a hidden activity again, or enrol the user again.
+  // The advice keeps the work: a teacher may show the activity again, or enrol the user again.
   if (errorcode === 'requireloginerror')
     return { refusal: text, advice: 'qx.core.warningtextrefused' }
   return siteTroubles.includes(errorcode) ? { failure: text } : { refusal: text }
@@ -202,7 +202,7 @@ export function describeFailure(failure: Failure, language: Language): string {
   return 'refusal' in failure ? asRefusal(failure.refusal, failure.advice) : failure.failure
 }
 
-/** Rejects with that text, and waits for the language files if they are still loading. */
+/** Rejects with the text of a failure. Waits for the language files if they are still loading. */
 export function rejectWith(failure: Failure, language: Language): Promise<never> {
   if ('failureKey' in failure) return language.translateAndReject(failure.failureKey)
   return Promise.reject(describeFailure(failure, language))

@@ -1,10 +1,10 @@
 /**
- * Milliseconds between an answer after a failure and its announcement. That doubles while failures go
- * on, since one function of a site may fail all the time.
+ * Milliseconds from the first answer after a failure to the announcement that the site is back. Doubles while
+ * failures go on, since one function of a site may fail all the time.
  */
 const [shortestPause, longestPause] = [1000, 600_000]
 
-/** Milliseconds after an announcement in which another failure belongs to the same trouble. */
+/** Milliseconds after an announcement in which another failure belongs to the same outage. */
 const calmTime = 60_000
 
 /** Notices when a site answers again after calls have failed. */

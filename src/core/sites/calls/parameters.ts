@@ -14,8 +14,8 @@ export function toTexts(params: CallParams): CallParams {
 }
 
 /**
- * The same without the characters that some sites cannot store, such as emoji. Throws an `EmptyTextError`
- * if nothing is left of a text, unless it `mayEmpty` them.
+ * Like `toTexts`, but without the characters that some sites cannot store, such as emoji. Throws an
+ * `EmptyTextError` if nothing is left of a text, unless it `mayEmpty` them.
  */
 export function toCleanTexts(params: CallParams, mayEmpty = false): CallParams {
   const clean = (value: unknown) => {

@@ -9,7 +9,7 @@ export interface ListedFile {
   mimetype?: string
 }
 
-/** A response as it came. */
+/** What the response itself tells about the file. */
 export interface ReceivedFile {
   /** Bytes. */
   size: number
@@ -17,12 +17,13 @@ export interface ReceivedFile {
   contentType: string
 }
 
-/** Bytes. What a gateway or a site says in place of a file is shorter. */
+/** Bytes. Login pages and error messages are shorter. */
 const maxReplyLength = 1_000_000
 
 /**
- * Rejects with a `TransferError` when the login page of a network or an error of the site came with
- * status 200 in place of a file. Resolves to whether such a page may still pass for the file, which is a page too.
+ * Rejects with a `TransferError` when the login page of a network or an error of the site came with status
+ * 200 in place of a file. Resolves to whether that is still possible, because the expected file is a web
+ * page, too.
  */
 export async function checkReceivedFile(
   file: FileEntry & ReceivedFile,
@@ -33,12 +34,12 @@ export async function checkReceivedFile(
   const isText = !contentType || /^\s*text\/|html|json/i.test(contentType)
   if (size === filesize || !isText || size > maxReplyLength) return false
   const text = (await (await file.file()).text()).trimStart()
-  // As with HTTP 403, the token may have expired.
+  // Reported like HTTP 403, since the token may have expired.
   if (isSiteError(text)) throw new TransferError(TransferError.CONNECTION_ERR, 403)
   const format = formatOfReply(text, contentType)
   if (!format) return false
   const extension = guessExtensionFromUrl(url)
-  // A script of the site can send any file.
+  // The extension "php" tells nothing: a script can send any file.
   const expected = (extension !== 'php' && getMimeType(extension)) || mimetype
   const isExpected = expected ? format.test(expected) : !filesize
   if (!isExpected) throw new TransferError(TransferError.NO_ANSWER)
@@ -46,8 +47,8 @@ export async function checkReceivedFile(
 }
 
 /**
- * The types of file that may read like this, if it could be what a gateway or a site says. Some servers send
- * every file as HTML, and others name no type, so the text has to read like a reply too.
+ * The MIME types of files that may begin like this text, or nothing if it cannot be a login page or an error.
+ * Reads the text, since some servers send every file as HTML, and others name no type.
  */
 function formatOfReply(text: string, contentType: string): RegExp | undefined {
   if (/^\s*text\/(?!html)/i.test(contentType)) return undefined
@@ -66,7 +67,7 @@ function isHtml(text: string): boolean {
   return !!name && !(document.createElement(name) instanceof HTMLUnknownElement)
 }
 
-/** Whether it is a whole HTML document. What sites generate from a text that was typed there is only a part of one. */
+/** Whether it is a whole HTML document, as login pages are. Texts that users type on a site are fragments. */
 function isDocument(text: string): boolean {
   const outerElements = ['html', 'head', 'meta', 'title', 'body']
   return /^<!doctype html/i.test(text) || outerElements.includes(nameFirstElement(text))

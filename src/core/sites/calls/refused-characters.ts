@@ -24,7 +24,7 @@ export class RefusedCharacters {
     private readonly cache: ResponseCache,
   ) {}
 
-  /** Whether the site has refused them lately. Never rejects. */
+  /** Whether the site has refused emoji lately. Never rejects. */
   async isRefusing(): Promise<boolean> {
     // During a sign-in the account's database is not known yet.
     if (!this.#isRefusing && !this.site.hasDb()) return false
@@ -47,7 +47,7 @@ export class RefusedCharacters {
     return true
   }
 
-  /** What the site gets of plain data. */
+  /** The data as the site gets it: without emoji if it refuses them. */
   async asSent<T>(data: T): Promise<T> {
     return (await this.isRefusing()) ? stripUnicodeData(data) : data
   }

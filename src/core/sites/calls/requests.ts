@@ -43,7 +43,7 @@ import { filterSetting, qxCoreWSPrefix, rewriteUrlsSetting, siteInfoFunction } f
 /** The cache lifetime in milliseconds when the build configuration has none. */
 const defaultCacheLifetime = 300000
 
-/** Milliseconds between two looks at whether a site has fallen silent. Screens make many reads in a row. */
+/** Milliseconds between two checks for a silent site. Short, since screens make many reads in a row. */
 const lookInterval = 100
 
 /** The language key that each error marker turns into. */
@@ -73,7 +73,7 @@ export class SiteRequests {
   readonly refusedCharacters: RefusedCharacters
   readonly #secrets: Secrets
   readonly #outage: Outage
-  /** The one whose answer was invalidated last. */
+  /** Of all missed answers, the one that was invalidated last. */
   #missed: MissedAnswer = { invalidated: 0 }
 
   constructor(
@@ -144,8 +144,8 @@ export class SiteRequests {
   }
 
   /**
-   * Takes an old answer while the site is silent. The call goes on, caches its own, and announces it if that
-   * is another one.
+   * Takes an old answer while the site is silent. The call goes on, caches the new answer, and announces it
+   * if it differs.
    */
   async #unlessSilent<T>(answer: Promise<T>, id: string, preSets: PreSets): Promise<T> {
     const inTime = this.#isOutOfReach ? undefined : await this.unlessSilent(answer)
@@ -157,7 +157,7 @@ export class SiteRequests {
     return cached.data as T
   }
 
-  /** Tells that an answer has arrived which differs from the old one in what counts. */
+  /** Triggers an event if the new answer differs from the old one in `whatCounts`. */
   async #announceNewer(
     answer: Promise<unknown>,
     old: unknown,
@@ -183,7 +183,7 @@ export class SiteRequests {
     return this.#missed.invalidated >= since ? this.#missed : undefined
   }
 
-  /** Offline, users expect old answers. */
+  /** Remembers that a read got an outdated answer. Not while offline, when users expect that. */
   #noteOldAnswer({ cacheKey }: PreSets, failure?: unknown) {
     if (!this.qx.$qxApp.isOnline(this.site.getURL())) return
     const invalidated = this.cache.invalidatedAt(cacheKey)
@@ -191,13 +191,13 @@ export class SiteRequests {
     this.#missed = { invalidated, reason: isRefusal(failure) ? textOfFailure(failure) : undefined }
   }
 
-  /** What work with the site resolves with; nothing while that is silent or the device offline. */
+  /** Explained in `Site`. */
   async unlessSilent<T>(work: Promise<T>): Promise<{ data: T } | undefined> {
     const settled = work.then((data) => ({ data }))
     for (;;) {
       const inTime = await within(lookInterval, settled)
       if (inTime) return inTime
-      // A queued download waits for the next connection, and so does not fail without one.
+      // The work need not fail when the connection is lost: a queued download waits for the next one.
       if (!this.#isOutOfReach) continue
       this.#outage.noteFailure()
       return undefined
@@ -209,7 +209,7 @@ export class SiteRequests {
     if (!name) return this.#rejectUnavailable()
     return this.call<T>(name, data, preSets).catch(async (failure) => {
       if (!isRefusal(failure) || !(await this.#isAccountRefused())) return Promise.reject(failure)
-      // Reads fail with the plain text, which marks it as a refusal. This one has to count as a passing failure.
+      // A refusal is known by its text. With the title it is another text, and counts as a passing failure.
       const title = this.qx.$qxLang.instant('qx.core.error')
       return Promise.reject(`${title}: ${textOfFailure(failure)}`)
     })
@@ -287,7 +287,7 @@ export class SiteRequests {
     }
   }
 
-  /** Fails only for a download, which would be incomplete without the answer. */
+  /** Caches an answer. Rejects only for a download, which would be incomplete without the answer. */
   #save(
     id: string,
     data: unknown,

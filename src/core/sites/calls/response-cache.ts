@@ -50,7 +50,7 @@ export class ResponseCache {
   readonly #invalidations: Invalidations
   /** By an answer's id: when its request began, or when it was amended since. Only for this run. */
   readonly #asked = new Map<string, number>()
-  /** The answers that a full disk has not taken, by their ids. What is stored there is older. */
+  /** Answers that could not be stored, as on a full disk, by their ids. The stored ones are older. */
   readonly #unstored = new Map<string, { entry: CacheEntry; asked: number }>()
 
   constructor(
@@ -75,8 +75,8 @@ export class ResponseCache {
   }
 
   /**
-   * Shows what was just sent in the answers of before. Each stays expired until the site has answered again. Never
-   * rejects.
+   * Adds what was just sent to the cached answers. They count as expired until the site has answered again.
+   * Never rejects.
    */
   async amend(amendments: Amendments): Promise<void> {
     const amendAll = ([key, change]: [string, Amendments[string]]) =>
@@ -108,7 +108,7 @@ export class ResponseCache {
     }
   }
 
-  /** For an answer that could not be stored: in this window it still takes the place of the one before. */
+  /** Keeps an answer in memory that could not be stored, so that this window does not show an older one. */
   remember(entry: CacheEntry, asked: number) {
     this.#unstored.set(entry.id, { entry: copy(entry), asked })
   }

@@ -31,7 +31,7 @@ export class ResponseWatch {
     return result
   }
 
-  /** Something has arrived at either end. */
+  /** Call it when a transfer has made progress, which shows that the site is not silent. */
   noteSign() {
     this.#waited = 0
     this.#since = performance.now()

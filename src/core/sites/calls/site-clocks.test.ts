@@ -53,7 +53,7 @@ test('what the device has slept counts, although its steady clock stood still', 
   await wake(noon + 6 * hour)
   expect(clocks.now(url)).toBe(noon + hour)
 
-  // An answer may tell it first.
+  // After another sleep, an answer of the site may arrive before any event of the browser.
   slept = 2 * hour
   vi.setSystemTime(noon + 7 * hour)
   clocks.measure(url, noon + 2 * hour)

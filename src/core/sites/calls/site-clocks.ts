@@ -11,7 +11,7 @@ const storageKey = 'qxCoreClockLeads'
  */
 export const pageServer = ''
 
-/** A difference in milliseconds that matters to nobody. */
+/** Milliseconds. Smaller differences between clocks are ignored. */
 const tolerance = 5000
 
 const minute = 60_000
@@ -66,8 +66,8 @@ export class SiteClocks {
   }
 
   /**
-   * Takes a time in whole seconds that the site has set since it was `asked`. A slow answer does not tell when that was:
-   * what the clock shows stays if it may be right, as that of the page's server mostly is.
+   * Takes a time in whole seconds that the site has set at some moment since `asked`. If the clock so far
+   * agrees with that, it stays, since after a slow answer it is the more exact one.
    */
   note(siteurl: string, siteTime: number, asked = performance.now()) {
     const passed = this.#now(siteurl) - siteTime
@@ -75,7 +75,7 @@ export class SiteClocks {
     this.measure(siteurl, mayBeRight ? siteTime + passed : siteTime)
   }
 
-  /** Whether answers have said so for three minutes: a site may have several servers, whose clocks differ. */
+  /** Whether the answers have been behind for three minutes: a site's servers may have different clocks. */
   #isSetBack(siteurl: string, smallestLead: number): boolean {
     const now = performance.now()
     const isContradicted = smallestLead - (this.#leads.get(siteurl) ?? Infinity) > tolerance
@@ -105,8 +105,8 @@ export class SiteClocks {
   }
 
   /**
-   * After a jump of the device's clock: somebody has set it, or the device has slept. Some systems stop
-   * `performance.now()` meanwhile. `leads` are those from before; an answer may have come since.
+   * After a jump of the device's clock, finds out whether the device has slept. Some systems stop
+   * `performance.now()` meanwhile. `leads` are those from before the jump: an answer may have come since.
    */
   async #catchUp(leads: Map<string, number>) {
     const before = this.#slept
@@ -117,7 +117,7 @@ export class SiteClocks {
     this.#move()
   }
 
-  /** For a start without a connection: a wrong clock mostly stays wrong. */
+  /** Stores the lead for a start without a connection: a device's clock that is wrong mostly stays so. */
   #store(siteurl: string, lead: number) {
     if (Math.abs(lead - (this.#storedLeads[siteurl] ?? 0)) <= tolerance) return
     this.#storedLeads[siteurl] = lead

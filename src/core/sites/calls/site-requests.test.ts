@@ -48,7 +48,7 @@ function letTimePass() {
 
 const readGroups = (courseid = 2, preSets?: PreSets) => site.read(groupsOf, { courseid }, preSets)
 
-/** The site works the next answer out at once, and it arrives when the test says so. */
+/** Holds back the next answer, which the site works out at once. Returns a function that lets it arrive. */
 function delayAnswer(): () => void {
   const { transport } = qx.$qxHttp
   const arrival = Promise.withResolvers<void>()
@@ -346,7 +346,7 @@ test.each([
 ])('what a site says when it refuses %s', async (_, on, isVerdict) => {
   await practice.fault({ on, refuse: { errorcode: 'blocked', message: 'Blocked.' } })
   const failure = await site.write(groupsOf, { courseid: 2 }).catch((reason) => reason)
-  // A screen that loads meanwhile is refused in the same words.
+  // A read that is refused in the same words must not turn the failure of the write into a refusal.
   await readGroups().catch(ignore('read the groups'))
   expect(toWriteFailure(failure)).toEqual({
     error: expect.stringContaining('Blocked.'),
@@ -400,7 +400,7 @@ test('sends texts without emoji once the site has refused them', async () => {
   expect(texts).toEqual(['Well done 👍', 'Well done '])
   expect(await site.asSent({ texts: ['Well done 👍'] })).toEqual({ texts: ['Well done '] })
   const failure = await send('👍')
-  // The work is only to be changed.
+  // With advice, the user can change the text, and the work is not discarded.
   expect(toWriteFailure(failure)).toMatchObject({ wserror: true, advice: expect.any(String) })
   expect(failure).toBe(qx.$qxLang.instant('qx.core.unicodenotsupportedcleanerror'))
   expect(await requestCount()).toBe(2)

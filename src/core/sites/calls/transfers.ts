@@ -57,7 +57,7 @@ export function downloadFile(
   })
 }
 
-/** The file's known extension, or else that of its type. A type that says little leaves it its own. */
+/** Keeps a known extension. Otherwise takes that of the MIME type, or of the URL if the type is vague. */
 function settleExtension(url: string, path: string, type: string) {
   const known = getFileExtension(path)
   const isPlaceholder = !!known && placeholders.includes(known)
@@ -73,7 +73,7 @@ function settleExtension(url: string, path: string, type: string) {
   return { path: `${base}.${extension}`, extension }
 }
 
-/** Rejects with a text or an error marker, or with nothing when something was not given. */
+/** Rejects with a text or an error marker, or with nothing when a parameter is missing. */
 export function uploadFile(
   qx: Services,
   uri: string,

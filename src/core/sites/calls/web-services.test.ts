@@ -155,7 +155,7 @@ test('a download that fails leaves what was there, and nothing else', async () =
 })
 
 test('sizes and types are asked apart, and types once', async () => {
-  // An address that the browser has not kept.
+  // An address that the browser's HTTP cache does not have.
   const url = `${await findFile('pdf')}&new`
   const ask = () => [qx.$qxWS.getRemoteFileSize(url), qx.$qxWS.getRemoteFileMimeType(url)]
   const [size, type] = await Promise.all([...ask(), ...ask()])

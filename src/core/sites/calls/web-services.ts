@@ -84,7 +84,7 @@ export class WebServices {
       params = { ...texts, wsfunction: method }
     } catch (error) {
       if (!(error instanceof EmptyTextError)) throw error
-      // The site would refuse the characters again, but has not seen the rest of the work.
+      // Counts as a refusal: the site would refuse the emoji again. The advice keeps the work on the device.
       const text = this.qx.$qxLang.instant('qx.core.unicodenotsupportedcleanerror')
       return Promise.reject(asRefusal(text, 'qx.core.warningemojirefused'))
     }
@@ -215,8 +215,8 @@ export class WebServices {
   }
 
   /**
-   * A call that a site holds back waits no longer than for an answer. It then fails like one without a
-   * connection: its caller has cached data to show, or work to keep.
+   * While a site answers 429, calls to it are queued, but no longer than for the request timeout. A call then
+   * fails like one without a connection: its caller has cached data to show, or work to keep.
    */
   async #post<T>(form: string, params: CallParams, options: CallOptions): Promise<T> {
     const deadline = performance.now() + qxWSTimeout
@@ -269,7 +269,7 @@ export class WebServices {
       this.#throttleOf(options.siteurl).pause(seconds)
       return this.#sendLater(form, params, options, deadline)
     }
-    // Answers that nobody can change any more keep waiting: what is beside them in the request may matter more.
+    // Refusing asks the user to shorten the text. With `mayEmptyTexts` that is too late, so the work waits.
     if (answer.status === contentTooLarge && !options.mayEmptyTexts) {
       const text = this.qx.$qxLang.instant('qx.core.errortexttoolarge')
       return Promise.reject(asRefusal(text, 'qx.core.warningtextrefused'))

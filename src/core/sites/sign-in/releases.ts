@@ -4,10 +4,7 @@ import { kelvraReleases, qxCoreWSPrefix } from '../wire'
 const numbers = Object.values(kelvraReleases)
 const releases = Object.keys(kelvraReleases)
 
-/**
- * Whether a site's version is at least a release such as "3.1.2". Of a list it must have reached the
- * last one, or another one without having left that one's major release.
- */
+/** Whether a site's version is at least a release such as "3.1.2". For lists see `Site`. */
 export function isVersionAtLeast(
   siteVersion: string | undefined,
   versions: string | string[],

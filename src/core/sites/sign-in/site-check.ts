@@ -41,7 +41,7 @@ function findObstacle(config: PublicConfig): { key: string; message?: string } |
   return undefined
 }
 
-/** Only a plug-in that leaves the choice open yields to the site's own setting. */
+/** Code 0 of the mobile plug-in leaves the login type to the site's own setting. */
 function chooseLoginType(code: number, config: PublicConfig | undefined): number {
   return code === 0 ? (config?.typeoflogin ?? code) : code
 }
@@ -131,7 +131,7 @@ async function findSite(qx: Services, address: string): Promise<string> {
   })
 }
 
-/** A browser login of the plug-in's own needs nothing more, unless the site's core has one too. */
+/** The plug-in's browser login needs no public configuration, unless the core has such a login, too. */
 function needsConfig({ code, coresupported }: LocalMobileCheck): boolean {
   return !!coresupported || (code !== 2 && code !== 3)
 }

@@ -28,7 +28,7 @@ type Answer = Partial<TokenAnswer & SiteRefusal>
 
 /** Resolves when there is a site at the address; fails with its refusal, or with anything else. */
 export async function probeSite(qx: Services, siteUrl: string): Promise<void> {
-  // No account has these; a site answers them with a login error.
+  // No account has these credentials, so a site answers with a login error.
   const fields = qx.$qxApp.isDevice() ? {} : { username: 'a', password: 'b', service: 'c' }
   const answer = await post(qx, siteUrl, fields)
   if (!answer) return Promise.reject()
@@ -53,7 +53,7 @@ export async function requestToken(
   if (!app.isOnline(siteUrl)) return language.translateAndReject('qx.core.networkerrormsg')
   const answer = await post(qx, siteUrl, credentials).catch((failure: HttpAnswer) => {
     logFailure('Could not ask for a token', failure)
-    // There was a site at this address a moment ago.
+    // Without a status the site counts as busy, since it has answered a moment ago.
     const isPassing = !failure.status || isBusy(failure)
     return language.translateAndReject(isPassing ? 'qx.login.sitebusy' : 'qx.core.cannotconnect')
   })
@@ -76,7 +76,7 @@ export async function readNewUser(qx: Services, site: Site): Promise<SiteInfo> {
   })
 }
 
-/** Whether a web server answers that its site cannot. */
+/** Whether the status tells that the web server runs, but the site cannot answer at the moment. */
 export function isBusy({ status }: Pick<HttpAnswer, 'status'>): boolean {
   return status === 429 || status >= 500
 }

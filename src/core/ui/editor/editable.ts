@@ -63,7 +63,7 @@ function findComments(content: Element): Comment[] {
   return found
 }
 
-/** Replaces an unknown element, which only marks the text inside it. */
+/** An unknown element has no effect of its own, so a span can stand in for it. */
 function replaceBySpan(element: Element) {
   const span = element.ownerDocument.createElement('span')
   for (const attribute of element.attributes) {

@@ -1,6 +1,6 @@
 import { onMounted, onScopeDispose, ref, shallowRef, useId, type Ref } from 'vue'
 
-/* What a native control gets for free, for an editable element. */
+/* What native form controls do by themselves, for an editable element. */
 
 /** The id of the `<label for>` of a field, for aria-labelledby. A click on it calls `focus`. */
 export function useLabel(fieldId: string | undefined, focus: () => void): Ref<string | undefined> {

@@ -4,13 +4,13 @@ import { useServices } from '@/kernel/vue'
 
 /**
  * Ids that name what a text is about, such as the post that it answers. They take the place of the screen's
- * parameters, which can differ by the way to it.
+ * parameters, which can depend on how the user has come there.
  */
 export type TextSubject = readonly (number | undefined)[]
 
 /**
- * Phones discard a tab in the background without an event. What was typed by then is there again when the
- * same form opens with the text that it had. By default the screen tells which form that is.
+ * Keeps what is typed, since phones discard a tab in the background without an event. The text is there again
+ * when the same form opens with the same original text. Without `about`, the screen identifies the form.
  */
 export function useKeptText(
   name: string | undefined,
@@ -21,16 +21,16 @@ export function useKeptText(
   const { $qxNavigation: navigation, $qxOverlays: overlays, $qxSite: site } = useServices()
   const visit = inject(visitKey, undefined)
   const [account, original] = [site.getId(), read()]
-  // The page's own address would be that of the list beside which the form is.
+  // Not the page's own address: beside a list, that is the list's.
   const address = visit && navigation.states.address(visit.state.name, visit.params)
   const form = about ? [visit?.state.name, ...about] : address
   const key = `qxTyped:${JSON.stringify([account, form, name, original])}`
 
   function keep() {
-    // A logout reloads the page over the account's screens.
+    // A logout reloads the page while the account's screens are still open.
     if (site.getId() !== account) return
     const text = read()
-    // What is being sent is in the write-ahead log, and would be sent twice.
+    // The write-ahead log keeps a text that is being sent. Kept here, too, it would be sent twice.
     if (text === original || overlays.loading.value) sessionStorage.removeItem(key)
     else sessionStorage.setItem(key, text)
   }

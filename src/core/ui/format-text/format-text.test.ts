@@ -126,7 +126,7 @@ test.each([
 })
 
 test('nothing loads before its address is decided', async () => {
-  // The modules have filled the buffer, which then records no more requests.
+  // Makes room in the buffer of resource timings, which the modules have filled.
   performance.clearResourceTimings()
   const decided = Promise.withResolvers<unknown>()
   getSite.mockReturnValue(decided.promise)
@@ -142,7 +142,7 @@ test('nothing loads before its address is decided', async () => {
     <input type="image" src="${address}input.png">`)
   const requests = () =>
     performance.getEntriesByType('resource').filter(({ name }) => name.includes('no-such-'))
-  // A request that starts after the text has been laid out.
+  // Once this later request is recorded, an earlier one by the text would be, too.
   await new Promise(requestAnimationFrame)
   new Image().src = `${address}later.png`
   await vi.waitFor(() => expect(requests()).not.toEqual([]))
@@ -468,7 +468,7 @@ test('a text that has not changed is left alone, and the newest one wins', async
   props.text = 'new'
   await vi.waitFor(() => expect(rendered).toHaveBeenCalledTimes(2))
   slow.resolve('old')
-  // The superseded rendering has awaited this promise first.
+  // The superseded rendering has awaited this promise first, and so goes on before the test does.
   await slow.promise
   await nextTick()
   expect(content.textContent).toBe('new')

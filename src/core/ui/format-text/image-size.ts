@@ -22,14 +22,14 @@ export function letShrink(image: HTMLImageElement): () => number {
     style.height = 'auto'
   }
   return () => {
-    // A part of the text's width is never wider than the text.
+    // A width below 100% never exceeds that of the text.
     if ([width, maxWidth].some((size) => /%$/.test(size) && parseFloat(size) < 100)) return 0
     const asked = wide ?? toPixels(style.width) ?? image.naturalWidth
     return Math.min(asked, toPixels(maxWidth) ?? Infinity)
   }
 }
 
-/** Without a box: the computed sizes of an element that has one are those of its layout. */
+/** Hides the image meanwhile. Otherwise the computed sizes would be those of its layout. */
 function readAskedSizes(image: HTMLImageElement) {
   image.classList.add('qx-without-box')
   const { height, marginLeft, marginRight, maxWidth, objectFit, width } = getComputedStyle(image)

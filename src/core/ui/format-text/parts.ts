@@ -50,7 +50,7 @@ export class TextParts {
     return components
   }
 
-  /** A placeholder that a template has put inside an attribute can show nothing there. */
+  /** Removes placeholders that a template has put inside an attribute, where they can show nothing. */
   #removeFromAttributes(text: Element) {
     const placeholder = new RegExp(`<span ${attribute}=${this.#key}-\\d+></span>`, 'g')
     for (const element of text.querySelectorAll('*')) {

@@ -230,7 +230,7 @@ test('a page of the web shows once it is there, or when the user has waited long
   expect(spinner()).not.toBeNull()
   await vi.advanceTimersByTimeAsync(200)
   expect(spinner()).toBeNull()
-  // Of this page nothing has come.
+  // Nothing has arrived of this page, so the user can try again.
   expect(document.querySelector('.qx-frame')!.textContent).toContain('Try again')
 })
 

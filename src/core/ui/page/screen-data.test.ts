@@ -220,7 +220,7 @@ test('the next page loads when the user scrolls to the end, or on a click when t
 
   const host = mountForTest(qx, list(3000))
   const { firstElementChild: scroller } = host
-  // Intersection observers report in the order of their creation.
+  // Intersection observers report in the order of their creation, so this one reports after the list's.
   const look = () => new Promise((resolve) => new IntersectionObserver(resolve).observe(host))
   await look()
   expect(action).toHaveBeenCalledTimes(1)

@@ -28,7 +28,7 @@ interface Options {
   update?: () => unknown
 }
 
-/** Milliseconds in which the writes of one action are over. */
+/** Milliseconds from a change to the update of the screen. The writes of one action then cause only one. */
 const settling = 100
 /** Milliseconds after which a screen that the user sees is brought up to date. */
 const outdatedAfter = 300000
@@ -50,8 +50,8 @@ export type ScreenData<T> = ReturnType<typeof useScreenData<T>>
  *     <QxLoading :hide-until="isLoaded" :retry="retry">
  *
  * Only the newest load counts. A load never rejects: it shows the error, keeps the old data and
- * resolves to false. A first load that has failed is repeated when the device is online again. One that
- * invalidates what it reads, such as after a save, says when an old answer stands in.
+ * resolves to false. A first load that has failed is repeated when the device is online again.
+ * `reload` and `loadWith` tell the user when an old answer stands in for the site's.
  */
 export function useScreenData<T>(read: () => Promise<T>, options: Options = {}) {
   const qx = useServices()
@@ -68,12 +68,12 @@ export function useScreenData<T>(read: () => Promise<T>, options: Options = {}) 
   let loadedAt = 0
   let isUnmounted = false
   let isRefused = false
-  /** While a load begins that the user has not asked for. They hear of no failure. */
+  /** Set while a load begins that the user has not asked for, and whose failure is not shown. */
   let isUnasked = false
-  /** Runs while the screen has not loaded since a change. */
+  /** The timer for the update after a change. */
   let changed: ReturnType<typeof setTimeout> | undefined
 
-  /** What others invalidate meanwhile, such as a poll in the background, is no news to the user. */
+  /** Tells of no old answers, since something in the background may have invalidated them, such as a poll. */
   function load(): Promise<boolean> {
     return loadWith(read, false)
   }
@@ -153,7 +153,7 @@ export function useScreenData<T>(read: () => Promise<T>, options: Options = {}) 
     isUnasked = false
   }
 
-  // Beside a list, the first item opens by itself. Whoever then chooses it is told why it is missing.
+  // Beside a list, the first item opens by itself, and shows no error until the user chooses it.
   const opensByItself = inject(visitKey, undefined)?.isUnasked
   watch(
     () => opensByItself?.value,

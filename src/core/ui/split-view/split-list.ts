@@ -18,7 +18,7 @@ export class SplitList {
   readonly #links = shallowReactive(new Set<SplitLink>())
   /** The link opened last, with its target at that time. */
   readonly #latest = shallowRef<{ link: SplitLink; state: string; params: Params }>()
-  /** Several links can have the same target, such as search results; the first one stands in. */
+  /** After a reload, this is the link with the same target. Of several, as in search results, the first. */
   readonly #selected = computed(() => {
     const latest = this.#latest.value
     if (!latest || this.#links.has(latest.link)) return latest?.link

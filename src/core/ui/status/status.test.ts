@@ -115,7 +115,7 @@ test('only manual completion can be toggled, and a refusal is shown', async () =
   await nextTick()
   write.mockResolvedValueOnce({ status: true })
   host.querySelector<HTMLElement>('button')!.click()
-  // What the site has taken shows before the course is read again.
+  // The change shows before the course is read again.
   await expect.element(page.getByRole('img', { name: 'Not completed: Quiz…' })).toBeVisible()
   expect(write.mock.lastCall![1]).toEqual({ cmid: 7, completed: 0 })
 
