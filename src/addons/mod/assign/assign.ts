@@ -27,7 +27,7 @@ const cacheKeys = {
 interface StatusReading extends Reading {
   /** Only selects the cache key. */
   isBlind?: boolean
-  /** Asks the site in any case, as another device may have sent it a moment ago. The screen then loads again. */
+  /** Asks the site even if the cache is fresh: another device may have sent work. The screen then updates. */
   isOpening?: boolean
 }
 
@@ -89,7 +89,7 @@ export class Assign extends ActivityService<Assignment> {
     return { canviewsubmissions: true, submissions: first.submissions.map(withFileTimes) }
   }
 
-  /** Without a user it is the site's own. Rejects with nothing on a site that lacks the function. */
+  /** The status of a user, by default the signed-in one. Rejects with nothing if the function is missing. */
   async getSubmissionStatus(
     assignid: number,
     userid = 0,
@@ -102,10 +102,10 @@ export class Assign extends ActivityService<Assignment> {
       ? cacheKeys.status(assignid, userid, isBlind)
       : cacheKeys.status(assignid, site.getUserId())
     const preSets = {
-      // Comments are also edited offline.
+      // Caches unfiltered texts, too, since comments are also edited offline.
       ...(how.filter === false && { cacheKey: `${key}:written`, saveToCache: true }),
       getCacheUsingCacheKey: true,
-      // Nobody edits other people's submissions.
+      // Only the user's own submission can be edited, and so has to be up to date.
       shutsOut: ({ lastattempt }: SubmissionStatus) =>
         isOwn &&
         (lastattempt?.canedit === false ||
@@ -138,7 +138,7 @@ export class Assign extends ActivityService<Assignment> {
     return checkWarnings(await this.write('mod_assign_submit_for_grading', data, siteId))
   }
 
-  /** A site without the grading form takes no outcomes. */
+  /** Without the function for grading forms, the site gets no outcomes. */
   async submitGradingFormOnline(values: GradingValues, siteId?: string): Promise<void> {
     const site = await this.site(siteId)
     const { assignmentid, userid, plugindata } = values
@@ -150,7 +150,7 @@ export class Assign extends ActivityService<Assignment> {
     const data = { assignmentid, userid, ...gradeFields(values), plugindata }
     const preSets = { responseExpected: false, changes: this.changes }
     const answer = await site.write(saveGradeFunction, data, preSets).catch(failWrite)
-    // The function answers nothing, so a record is a gateway's.
+    // The function answers nothing. So a record comes from a gateway in between, and confirms nothing.
     if (Object.keys(answer as object).length) return failWrite(undefined)
   }
 

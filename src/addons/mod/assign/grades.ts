@@ -18,7 +18,7 @@ export interface Outcome {
   name: string
   /** The gradebook's text. */
   selected: string
-  /** These two only when it can be edited. */
+  /** This and `itemNumber` only when the outcome can be edited. */
   options?: string[]
   itemNumber?: number
 }
@@ -29,7 +29,7 @@ export interface GradingForm {
   grade: number | ''
   addAttempt: boolean
   applyToAll: boolean
-  /** Positions by grade item number. The site keeps an outcome that is absent, as nobody has chosen it. */
+  /** Positions by grade item number. An outcome that is absent keeps its value on the site. */
   outcomes: Record<number, number>
 }
 
@@ -41,7 +41,7 @@ export interface SiteGrade {
   feedback?: Feedback
   /** Of the latest attempt, from 0. */
   attemptnumber?: number
-  /** When that was submitted. */
+  /** When the latest attempt was submitted. */
   submittedat?: number
   gradingstatus?: string
   team?: number
@@ -75,7 +75,7 @@ export function gradedAt(feedback?: Feedback): number {
   return feedback?.gradeddate || feedback?.grade?.timemodified || 0
 }
 
-/** What a grade is based on that is given now. */
+/** The times of the site's grades, which later show whether somebody has graded since. */
 function timesOf({ feedback, items }: Omit<SiteGrade, 'info'>) {
   const onlinegradedat = gradedAt(feedback)
   const times = items.map(({ gradedategraded }) => gradedategraded ?? 0)
@@ -117,8 +117,8 @@ function hasNewAttempt(
 }
 
 /**
- * Whether the student has replaced the submission that the grader has read: nobody would read the new one. Whoever
- * has changed teams has another one, and a grade for the whole team would go to the wrong people.
+ * Whether the student has replaced the submission that the grader has read, or has changed teams: the grade
+ * would be for unread work, or go to the wrong team.
  */
 export function isReplacedSince(
   waiting: WaitingGrade,
@@ -129,7 +129,7 @@ export function isReplacedSince(
   return !hasNewAttempt(waiting, site) && (site.submittedat ?? 0) > submittedat
 }
 
-/** Whether a grade that this device has sent is the reason. The new attempt's own grade says nothing of it. */
+/** Whether a grade that this device has sent has let the student make the new attempt, and so has arrived. */
 export function hasReopened(
   waiting: WaitingGrade,
   site: Pick<SiteGrade, 'attemptnumber' | 'sent'>,
@@ -139,14 +139,14 @@ export function hasReopened(
 }
 
 /**
- * Compares a waiting grade with the site's. Resolves a newer grade that this device has sent, whose time
- * then counts as seen. Returns nothing when somebody else has graded since the form was opened.
+ * Compares a waiting grade with the site's. A newer one that this device has sent is no conflict, and its
+ * time then counts as seen. Returns nothing when somebody else has graded since the form was opened.
  */
 export function reconcile(
   waiting: WaitingGrade,
   site: Omit<SiteGrade, 'info'>,
 ): WaitingGrade | undefined {
-  // The site would add one more.
+  // The student has got another attempt already, and the site would add one more.
   const due = hasNewAttempt(waiting, site) ? { ...waiting, addattempt: false } : waiting
   const isReason = hasReopened(waiting, site)
   if (!isReason && !isGradedSince(waiting, site.feedback)) return due
@@ -189,7 +189,7 @@ function readOverride({ info, items, feedback }: SiteGrade): number | undefined 
   return shown === given ? undefined : shown
 }
 
-/** The gradebook is older than the assignment's grade until the marking workflow releases that. */
+/** Prefers the gradebook unless it is older, as until the marking workflow releases the latest grade. */
 function readGrade(site: SiteGrade): number | undefined {
   const { gradedategraded } = ownItemOf(site.items) ?? {}
   const isOlder = gradedategraded && gradedategraded < gradedAt(site.feedback)
@@ -202,7 +202,7 @@ function readNewerOverride(waiting: WaitingGrade, site: SiteGrade): number | und
     : undefined
 }
 
-/** Whether the form shows a grade that the site's submission has not got: it was handed in later, or is ungraded. */
+/** Whether the form shows the grade of earlier work: the submission was handed in later, or is ungraded. */
 function isForEarlierWork({ grade }: GradingForm, site: SiteGrade): boolean {
   if (grade === (site.info.scale ? 0 : '')) return false
   const isUngraded = site.gradingstatus === qxaModAssignGradingStatusNotGraded
@@ -210,8 +210,8 @@ function isForEarlierWork({ grade }: GradingForm, site: SiteGrade): boolean {
 }
 
 /**
- * The form as it opens: the site's values, and over them those of a grade that waits. If the grade `isDue`, the
- * submission on the screen gets it by "Done" alone.
+ * The form as it opens: the site's values, and over them those of a grade that waits. If the grade `isDue`,
+ * "Done" sends it for the submission on the screen even without a change.
  */
 export function openGradingForm(
   assign: AssignSettings,

@@ -35,7 +35,7 @@ export class AssignPrefetch extends ActivityPrefetch {
     return this.service.isPrefetchEnabled(site.getId())
   }
 
-  /** The site's check does not tell a grader of other people's submissions. */
+  /** The site's check for updates leaves out other people's submissions, which a grader downloads. */
   override async canUseCheckUpdates(at: Place): Promise<boolean> {
     const { id } = await this.#getAssignment(at)
     return !(await this.service.getSubmissions(id, { siteId: at.site.getId() })).canviewsubmissions
@@ -46,7 +46,7 @@ export class AssignPrefetch extends ActivityPrefetch {
     return this.#listFiles(at, assign, users)
   }
 
-  /** How many submissions are graded: a grader's list does not tell when. */
+  /** The number of graded submissions, as a grader's list does not tell when they were graded. */
   override async getRevision(at: Place): Promise<string> {
     const { id } = await this.#getAssignment(at)
     const { submissions } = await this.service.getSubmissions(id, { siteId: at.site.getId() })
@@ -90,8 +90,8 @@ export class AssignPrefetch extends ActivityPrefetch {
   }
 
   /**
-   * The submissions, and for a grader the status of those named: the list has all else that tells the
-   * download's size and time. A user whose status cannot be read is left out.
+   * Reads the submissions. A grader's list has most of what tells the size and time of the download, so
+   * `statusOf` names those whose status is read, too. A user whose status cannot be read is left out.
    */
   async #read(at: Place, statusOf: 'everybody' | 'graded' | 'nobody') {
     const siteId = at.site.getId()
@@ -167,7 +167,7 @@ export class AssignPrefetch extends ActivityPrefetch {
     const isGrader = userId !== at.site.getUserId()
     const { lastattempt, feedback } = status
     const people = [
-      // A team's submission does not name them.
+      // Listed here, since a team's submission does not name its members.
       userId,
       feedback?.grade?.grader,
       ...(lastattempt?.submissiongroupmemberswhoneedtosubmit ?? []),
@@ -179,7 +179,7 @@ export class AssignPrefetch extends ActivityPrefetch {
     const texts = plugins.flatMap(({ editorfields = [] }) => editorfields.map(({ text }) => text))
     const hasComment = feedback?.plugins?.some((plugin) => getSubmissionPluginText(plugin))
     await Promise.all([
-      // For the editor of the comment.
+      // The unfiltered text, for the editor of the comment.
       isGrader &&
         hasComment &&
         this.service.getSubmissionStatus(assign.id, userId, { siteId, filter: false }),

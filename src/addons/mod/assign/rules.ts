@@ -27,7 +27,7 @@ export function hasUserSubmitted(userId: number, attempt: Partial<LastAttempt> =
   const { submission, teamsubmission, canedit, cansubmit } = attempt
   const ids = attempt.submissiongroupmemberswhoneedtosubmit ?? []
   const isHidden = !!attempt.submissiongroupmemberswhoneedtosubmitblind?.length
-  // Students do not know their own blind id.
+  // The blind ids tell nothing here, since students do not know their own.
   const isTeamWaitingForOthers = isHidden
     ? !!canedit && !cansubmit
     : ids.length > 0 && !ids.includes(userId)
@@ -47,7 +47,7 @@ export function getSubmissionObjectFromAttempt(
   return assign.teamsubmission ? attempt?.teamsubmission : attempt?.submission
 }
 
-/** That of the latest attempt before the current one. */
+/** The submission of the latest attempt before the current one. */
 export function previousSubmissionOf(
   assign: AssignSettings,
   { previousattempts = [] }: SubmissionStatus,

@@ -89,7 +89,7 @@ const submissions: SoakKind<HandedIn> = {
   stores: [qxaModAssignSubmissionsStore],
   conflicts: ['qxa.mod_assign.warningsubmissionmodified'],
 
-  /** The teams write a text too, which has room for a mark. */
+  /** Lets the teams hand in a text, too, since only that has room for a mark. */
   arrange({ assignments }, random) {
     const hidesFileTimes = random.chance(0.3)
     const usual = assignments.find(({ cmid }) => cmid === 171)
@@ -138,7 +138,7 @@ const submissions: SoakKind<HandedIn> = {
     const contents = isFinal
       ? Object.fromEntries(draft.files.map((name) => [name, contentOf(name).toUpperCase()]))
       : undefined
-    // Nobody can tell apart what reads alike, so a text alone has words of its own.
+    // The application cannot tell apart texts that read alike, so one without files has words of its own.
     const words = (isFinal && draft.data.words) || `From somewhere else: ${word}`
     const text = `<p title="${word}">${words}</p>`
     const work = { mark: word, data: { assignid: assign.id }, slot: `${assign.id}`, contents }

@@ -62,8 +62,7 @@ export class Feedback extends ActivityService<FeedbackRecord> {
   async getCurrentCompletedTimeModified(id: number, how?: Reading): Promise<number> {
     const method = 'mod_feedback_get_current_completed_tmp'
     const reading = this.#read(method, id, 'completedtime:', how)
-    // When no form is open, the site refuses or names none. Any other failure would make an open form
-    // look submitted.
+    // Without an open form, the site refuses or names none. Any other failure tells nothing, and so rejects.
     const answer = await lookUp(reading)
     return answer?.feedback?.timemodified ?? 0
   }
@@ -130,7 +129,7 @@ export class Feedback extends ActivityService<FeedbackRecord> {
     const responses = objectToArrayOfObjects(answers, 'name', 'value')
     const data = { feedbackid, page, responses, goprevious: Number(goPrevious) }
     const savedAnswers = keyOf(feedbackid, 'currentvalues')
-    /** Without a connection, the user goes back to what was sent, and after the last page begins anew. */
+    /** Updates the cache: offline, the user finds what was sent or, after the last page, an empty form. */
     const amends = ({ jumpto, completed }: PageResult): Amendments => {
       if (completed) {
         const resumePage = keyOf(feedbackid, 'launch')
@@ -143,7 +142,7 @@ export class Feedback extends ActivityService<FeedbackRecord> {
     try {
       result = await this.report('mod_feedback_process_page', data, siteId, { amends })
     } finally {
-      // Until the form is submitted, nothing else shows its answers.
+      // Other screens show the answers only once the form is submitted.
       if (!result || result.completed) await (await this.site(siteId)).noteChange(...this.changes)
     }
     return result

@@ -49,7 +49,7 @@ export class FeedbackHelper {
     const { $qxaModFeedback: feedbacks, $qxaModFeedbackOffline: offline, $qxSite: site } = this.qx
     const siteId = site.getId()
     const waiting = await offline.getFeedbackResponses(id, siteId)
-    // The site would judge the dependencies without the answers that still wait here.
+    // Not asked while earlier pages wait here: without them, the site could show the wrong questions.
     const isAhead = waiting.some((each) => each.page < page)
     const reading = isAhead
       ? undefined
@@ -92,7 +92,7 @@ export class FeedbackHelper {
     return saved.sent ? saved.answer : { ...next, offline: true }
   }
 
-  /** Nothing if the site does not tell. While it cannot, blank fields could overwrite what it has. */
+  /** Undefined if the site refuses. Rejects on other failures, as blank fields could replace its answers. */
   async #readSavedValues(id: number, siteId?: string): Promise<CurrentValue[] | undefined> {
     const { $qxaModFeedback: feedbacks, $qxaModFeedbackSync: sync, $qxSite: site } = this.qx
     const read = () => lookUp(feedbacks.getCurrentValues(id, { siteId, cache: 'fallback' }))

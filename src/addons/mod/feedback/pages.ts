@@ -60,8 +60,8 @@ export function itemIdOf(fieldName: string): number {
 }
 
 /**
- * The answers to a page, with the earlier ones to questions that it does not have any more: the teacher has
- * moved these, and they would go with the record that is replaced. Those to its hidden questions do go.
+ * The answers to a page, with the earlier ones to questions that a teacher has moved to another page: they
+ * would be lost with the record that is replaced. Answers to hidden questions of this page are dropped.
  */
 export function withOtherAnswers(
   form: FeedbackItem[],
@@ -144,7 +144,7 @@ export function isOutdated(
     ({ id, hasvalue, required, dependitem }, index) =>
       hasvalue &&
       required &&
-      // Whether the others are shown, only the site can tell.
+      // A question that depends on another may be hidden, which only the site can tell.
       !(dependitem > 0) &&
       !answered.has(Number(id)) &&
       lastPageOf(form.slice(0, index)) === page,

@@ -12,7 +12,7 @@ export default {
       await app.find('Start lesson')
       let answered = 0
       let roundTrips = 0
-      // A request that comes after an answer may have waited for it.
+      // A request that comes after an answer may have needed it, and so counts as one more round trip.
       app.site.intercept = async ({ called }) => {
         if (!called) return {}
         const trip = answered + 1

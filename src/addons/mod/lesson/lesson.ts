@@ -186,7 +186,6 @@ export class Lesson extends ActivityService<LessonRecord> {
     return { ...answer, data: Object.fromEntries(entries) }
   }
 
-  /** Undefined when none is stored. */
   getStoredPassword(lessonId: number, siteId?: string): Promise<string | undefined> {
     return this.#passwords.find(lessonId, siteId)
   }

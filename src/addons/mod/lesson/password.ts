@@ -46,7 +46,7 @@ export async function gatherLessonPassword(
   const opened = await tryStoredPassword(qx, lessonId, how)
   if (opened) return { accessinfo, ...opened }
   if (!mayAsk) return Promise.reject(reason.message)
-  // A download or a synchronisation may outlast the session of its user.
+  // Asks only the account's own user, who may have left it during a download or synchronisation.
   if (accountIdOf(how.siteId ?? '') !== qx.$qxSite.getId())
     return Promise.reject(qxCoreDontShowError)
   const password = await askPassword(qx, name)

@@ -73,7 +73,7 @@ export class LessonPrefetch extends ActivityPrefetch {
 
   protected async fetch(at: Place, single: boolean) {
     const { lesson, accessinfo, how } = await this.#open(at, 'never', single)
-    // The clock of a timed retake would run unseen.
+    // Starts no timed retake, whose clock would run unseen.
     const isLaunched = !leftDuringTimed(accessinfo) && !lesson.timelimit
     const launching = isLaunched ? this.#launch(at, lesson.id, how) : Promise.resolve()
     const readTimers = () => this.service.getTimers(lesson.id, how).catch(ignore('read the timers'))
@@ -89,7 +89,7 @@ export class LessonPrefetch extends ActivityPrefetch {
     ])
   }
 
-  /** The access information stays as it is, since it counts the finished retakes. */
+  /** Starts a retake. The cached access information stays valid, since it counts only the finished ones. */
   async #launch(at: Place, lessonId: number, how: LessonCall) {
     await this.service.launchRetake(lessonId, undefined, how)
     await this.noteNewAttempt(at)

@@ -7,7 +7,7 @@ import { lookUp } from '@/core/util/failures'
  * another attempt.
  */
 export class Tally {
-  /** Without page ids the site does not tell. */
+  /** `pageIds` is missing if the site does not tell. */
   private constructor(private readonly pageIds?: number[]) {}
 
   static async read(qx: Services, lessonId: number, retake: number, siteId?: string) {

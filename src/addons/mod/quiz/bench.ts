@@ -1,7 +1,7 @@
 import { setTimeout as delay } from 'node:timers/promises'
 import { compareFigures, type Bench, type Benchmarks } from '#bench'
 
-/** Counts the answers of the site, one after the other, from the press of the button to the first question. */
+/** Counts the consecutive round trips to the site from the press of the button to the first question. */
 async function countRoundTrips(bench: Bench, allowofflineattempts: number): Promise<number> {
   const app = await bench.openApp(400)
   const [{ settings }] = app.site.state.quizzes
@@ -12,7 +12,7 @@ async function countRoundTrips(bench: Bench, allowofflineattempts: number): Prom
   await app.find('Attempt quiz now')
   let answered = 0
   let roundTrips = 0
-  // A request that comes after an answer may have waited for it.
+  // A request that comes after an answer may have needed it, and so counts as one more round trip.
   app.site.intercept = async ({ called = '' }) => {
     if (!called.startsWith('mod_quiz_')) return {}
     const trip = answered + 1

@@ -4,7 +4,7 @@ import { QUESTION_OPTIONS_MARK_AND_MAX, type BestGrade, type QuizRecord } from '
 
 export type Grade = number | string | null | undefined
 
-/** What may be reviewed of some, and of all, of a user's attempts. */
+/** The review options that apply to some, and to all, of the user's attempts. */
 export type ReviewOptions = Record<'someoptions' | 'alloptions', Partial<Record<string, number>>>
 
 /** Anything smaller counts as zero. */
@@ -44,7 +44,7 @@ export function columnsOf(quiz: QuizRecord, { someoptions, alloptions }: ReviewO
 
 export type Columns = ReturnType<typeof columnsOf>
 
-/** The gradebook has only display text, such as "8,50", "B+" or "85 %". The best grade stands in. */
+/** The gradebook has only display text. The best grade stands in for a text such as "B+" or "85 %". */
 export function gradebookGrade(item: GradeItem | undefined, best: BestGrade): number | undefined {
   const text = String(item?.gradeformatted ?? '').trim()
   if (!/^-?\d+([.,]\d+)?$/.test(text)) return best.grade
@@ -55,7 +55,7 @@ export function gradebookGrade(item: GradeItem | undefined, best: BestGrade): nu
 export function resultOf(quiz: QuizRecord, gradebook: number, best: number | undefined) {
   const given = roundGrade(gradebook, quiz.decimalpoints)
   const earned = roundGrade(best, quiz.decimalpoints)
-  // The gradebook caps a grade at the maximum.
+  // The gradebook caps a grade at the maximum, which is no override by a teacher.
   const isCapped = gradebook === quiz.grade && (earned ?? 0) > (given ?? 0)
   return { grade: isCapped ? earned : given, gradeOverridden: !isCapped && given !== earned }
 }

@@ -19,7 +19,7 @@ import { gatherPreflightData } from './accessrules/preflight'
 import { readingFor } from './quiz'
 import { ATTEMPT_IN_PROGRESS, type QuizQuestion, type QuizRecord } from './wire'
 
-/** A download holds one state of the user's last attempt. */
+/** Tells whether a download is up to date: it holds the user's last attempt as it was at one moment. */
 export function versionOf(attempts: Attempt[]) {
   const last = attempts.at(-1)
   return { revision: last?.id ?? 0, timemod: last?.timemodified ?? 0 }
@@ -65,8 +65,8 @@ export class QuizPrefetch extends ActivityPrefetch {
   }
 
   /**
-   * Once the site has taken answers, the download no longer counts, also after a restart: answers to
-   * its pages would carry old sequence checks. Resolves to whether there was one.
+   * Marks the download as missing once the site has taken answers: the old sequence checks of its pages would
+   * make the site refuse further ones. Resolves to whether there was a download.
    */
   async withdraw({ coursemodule }: QuizRecord, siteId: string): Promise<boolean> {
     const { $qxFilepool: pool } = this.qx
@@ -78,8 +78,8 @@ export class QuizPrefetch extends ActivityPrefetch {
   }
 
   /**
-   * Reads the quiz again after a synchronisation. A download that was withdrawn is restored once the files
-   * are there too, for which nobody waits: they may need the next connection, or a new sign-in.
+   * Reads the quiz again after a synchronisation. A withdrawn download is restored once its files are there,
+   * too. That is not awaited, as they may need the next connection or a new sign-in.
    */
   async prefetchQuizAndLastAttempt(quiz: QuizRecord, wasDownloaded: boolean, siteId: string) {
     const site = await this.qx.$qxSitesManager.getSite(siteId)
@@ -114,15 +114,16 @@ export class QuizPrefetch extends ActivityPrefetch {
     await this.queueFiles(at, this.getIntroFilesFromInstance(at.module, quiz))
     const attempt = findUnfinished(before)
     if (!attempt && obstacles.length) return Promise.reject(buildMessage(obstacles))
-    // The clock would run without the user knowing, and an attempt that stays blank may be the one that counts.
+    // The download of a whole course starts no attempt whose clock would run unnoticed, or whose blank
+    // answers could replace an earlier grade.
     if (!attempt && !single && (quiz.timelimit || before.length)) {
       const key = quiz.timelimit ? 'errordownloadtimed' : 'errordownloadfinished'
       return this.qx.$qxLang.translateAndReject(`qxa.mod_quiz.${key}`)
     }
-    // The form of a timed quiz asks the same.
+    // A timed quiz needs no extra question, as its preflight form asks the same.
     if (!attempt && single === true && before.length && !quiz.timelimit) await this.#askToBegin(at)
 
-    // Begun before an attempt is: once its clock runs, nobody waits for these.
+    // Requested before a new attempt starts, so that they take little of its time.
     const earlier = Promise.all([
       this.#fetchGrades(quiz, siteId).catch(ignore('read the results')),
       this.#downloadAttempts(quiz, before.filter(hasEnded), {}, siteId),
@@ -208,7 +209,7 @@ export class QuizPrefetch extends ActivityPrefetch {
     return [...questions.values()]
   }
 
-  /** A site may refuse the review. */
+  /** Resolves with no questions if the site refuses the review. */
   async #readReview(quiz: QuizRecord, attempt: Attempt, siteId: string) {
     const how = fromSite(siteId)
     const grade = rescaleGrade(attempt.sumgrades, quiz)
@@ -242,7 +243,7 @@ export class QuizPrefetch extends ActivityPrefetch {
     const { $qxFilepool: pool } = this.qx
     const owner = [siteId, this.component, coursemodule] as const
     const { revision, timemod } = versionOf(attempts)
-    // The pool ignores a store of the same status, and with it the new version.
+    // With an unchanged status, the pool would ignore the call, and with it the new version.
     await pool.storePackageStatus(...owner, qxCoreOutdated)
     const status = findUnfinished(attempts) ? qxCoreDownloaded : qxCoreNotDownloaded
     await pool.storePackageStatus(...owner, status, revision, timemod)

@@ -50,7 +50,7 @@ export class Quiz extends ActivityService<QuizRecord> {
     const userid = await this.userId(how?.siteId)
     const data = { quizid, userid, status: 'all', includepreviews: 1 }
     const key = cacheKey('userAttempts', quizid, userid)
-    // Another device may have begun or ended one a moment ago.
+    // Serves a cached list, but asks the site, too: another device may have begun or ended an attempt.
     const preSets = { shutsOut: JSON.stringify }
     return this.readMember('mod_quiz_get_user_attempts', 'attempts', data, key, how, preSets)
   }
@@ -187,7 +187,7 @@ export class Quiz extends ActivityService<QuizRecord> {
     await this.report('mod_quiz_view_attempt_review', { attemptid })
   }
 
-  /** The list of the course's quizzes. */
+  /** Invalidates the list of the course's quizzes. */
   invalidateQuizData(courseId: number, siteId?: string): Promise<void> {
     return this.invalidate([this.listKeyOf(courseId)], siteId)
   }
@@ -196,7 +196,7 @@ export class Quiz extends ActivityService<QuizRecord> {
     await this.invalidate([cacheKey('userAttempts', quizId, await this.userId(siteId))], siteId)
   }
 
-  /** All about a quiz, and about one of its attempts, except the quiz's own record. */
+  /** Invalidates all about a quiz and one of its attempts, except the quiz's own record. */
   async invalidateAllQuizData(
     quizId: number,
     courseId: number,
@@ -240,7 +240,7 @@ export class Quiz extends ActivityService<QuizRecord> {
     return quizzes.map((quiz) => withNumbers(quiz, 'timelimit', 'timeclose', 'graceperiod'))
   }
 
-  /** The preflight data is part of the cache id, so it is sorted: a download must be found again. */
+  /** Sorts the preflight data, as it is part of the cache id: otherwise no download would be found. */
   #readAttempt<Name extends string>(
     method: Name,
     data: CallParams,
@@ -252,7 +252,7 @@ export class Quiz extends ActivityService<QuizRecord> {
     const hasPassword = 'quizpassword' in preflight
     const preSets = {
       hasPassword,
-      // The access rules, and with them this data, may have changed since the download.
+      // Offline, finds a download even if the access rules, and with them the preflight data, have changed.
       getEmergencyCacheUsingCacheKey: !hasPassword,
     }
     return this.read(method, { ...data, preflightdata }, key, how, preSets)

@@ -12,7 +12,7 @@ export const oddly = ['attempting a quiz']
 export default {
   async 'attempting a quiz'(app) {
     await app.signIn('student')
-    // The list of sections names the quiz too, in a restriction.
+    // Opened by its section, as the list of sections also names the quiz, in a restriction.
     await app.openCourse()
     await app.click('1. Cells', 'Parts of a cell')
     await app.stop('index')

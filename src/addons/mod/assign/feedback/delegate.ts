@@ -55,8 +55,8 @@ export class FeedbackDelegate extends PluginRegistry<SubmissionStatus, FeedbackH
   }
 
   /**
-   * Whether what would be sent with the grade differs from what was saved. Without a draft it does not, which
-   * is known at once, as a closing window needs it.
+   * Whether what would be sent with the grade differs from what was saved. Without a draft, this returns
+   * false at once, since a closing window cannot wait.
    */
   hasFeedbackDataChanged(
     assign: Assignment,

@@ -92,7 +92,7 @@ export abstract class PluginRegistry<
   }
 }
 
-/** Whether any change test says yes. One that fails does: a save must not leave without saving. */
+/** Whether any plug-in's input has changed. A failed test counts as a change, or input could go unsaved. */
 export async function hasAnyChanged(
   plugins: Plugin[],
   test: (plugin: Plugin) => Awaitable<boolean | undefined>,

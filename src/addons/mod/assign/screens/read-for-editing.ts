@@ -8,7 +8,7 @@ import { getSubmissionObjectFromAttempt, previousSubmissionOf } from '../rules'
 import type { OwnWork } from '../sync/sync'
 import type { Assignment, Plugin, SubmissionStatus } from '../wire'
 
-/** The site's display filters change words too. */
+/** Reads unfiltered texts, since the site's display filters change words. */
 const asWritten = { filter: false, cache: 'never' } as const
 
 /** The signed-in user's submission as the form starts from it. Rejects when it cannot be edited. */
@@ -20,7 +20,7 @@ export async function readForEditing(
   await qx.$qxaModAssignSubmissionDelegate.whenLoaded()
   const status = await readStatus(qx, assign)
   if (!status.lastattempt?.canedit) {
-    // The page below has offered to edit it. It may have been submitted on another device.
+    // Updates the assignment's page, which has offered to edit what another device may have submitted.
     await qx.$qxSite.noteChange(qxaModAssignComponent)
     const action = qx.$qxLang.instant('qxa.mod_assign.editsubmission')
     return qx.$qxLang.translateAndReject('qx.core.nopermissions', { $a: action })
@@ -30,7 +30,7 @@ export async function readForEditing(
   return { assign, courseId, submission: submissionOf(assign, status), shown }
 }
 
-/** The cached status has filtered texts, and so does only for submissions that have none to edit. */
+/** If the site does not answer, the cached status will do, unless it has texts to edit: they are filtered. */
 async function readStatus(qx: Services, assign: Assignment) {
   const { $qxaModAssign: assigns, $qxaModAssignSubmissionDelegate: plugins } = qx
   const userId = qx.$qxSite.getUserId()

@@ -93,7 +93,7 @@ export async function readSubmission(qx: Services, subject: Subject) {
     hasOffline,
     unsupportedPlugins,
     isSaveSupported,
-    // What waits takes the place of the previous attempt, and also of a submission that the site lacks.
+    // Lists the plug-ins that show the waiting work, rather than those of the previous attempt, or none.
     listedPlugins: hasOffline
       ? submission.plugins
       : ((listed ?? shownSubmissionOf(assign, status))?.plugins ?? []),

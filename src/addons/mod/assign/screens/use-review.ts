@@ -47,7 +47,7 @@ export function useReview() {
     const review = await readReview(qx, { assign, courseId, submitId, blindId })
     const seen = data.value?.grading
     if (!review.grading || !seen || seen.isOutdated || !(await hasDataToSave())) return review
-    // The form keeps what was typed, and so does not show a newer grade of somebody else.
+    // The form keeps what was typed, and so does not show a newer grade, which has to stay a conflict.
     const { onlinetimemodified, onlinegradedat, shown, submittedat } = seen
     const base = { onlinetimemodified, onlinegradedat, shown, submittedat }
     return { ...review, grading: { ...review.grading, ...base } }
@@ -57,7 +57,7 @@ export function useReview() {
     return assigns.invalidateAssignment(courseId, data.value?.details.assign)
   }
 
-  /** A refresh fills the form anew. */
+  /** Asks before it drops changes, since a refresh fills the form anew. */
   async function refreshUnlessTyped() {
     if (!(await editing.mayDrop())) return
     input.markSaved()

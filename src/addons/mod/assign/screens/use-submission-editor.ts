@@ -54,7 +54,7 @@ export function useSubmissionEditor(getInput: () => InputData) {
     if (saving) await saving
     if (!work.value) return
     const { assign, submission } = work.value
-    // The form is done while a silent site still has its work on the way.
+    // The form may close while its files are still on the way to a silent site.
     await sync.waitForSync(sync.idOf(itemOf({ assign, courseId })), siteId)
     plugins.clearSubmissionPluginTmpData(assign, submission, input)
   })

@@ -26,8 +26,8 @@ export interface SubmissionHandler extends PluginHandler<ShownSubmission> {
   /** Bytes. */
   getSizeForEdit?(...args: [...Of, inputData: InputData]): Awaitable<number>
   /**
-   * `offline` is false for data that is sent now; for data that waits it is the way to keep files. The user
-   * may have left meanwhile, so that the current site is another.
+   * `offline` is false for data that is sent now; for data that waits it is the way to keep files. `siteId`
+   * need not be the current site, which the user may have left meanwhile.
    */
   prepareSubmissionData?(
     ...args: [
@@ -45,7 +45,7 @@ export interface SubmissionHandler extends PluginHandler<ShownSubmission> {
   prepareSyncData?(
     ...args: [...Of, offlineData: WaitingSubmission, pluginData: PluginData, siteId: string]
   ): unknown
-  /** For what it keeps outside the submission's folder, which goes with the record. */
+  /** Deletes what the plug-in keeps outside the submission's folder, which is deleted with the record. */
   deleteOfflineData?(...args: [...Of, offlineData: WaitingSubmission, siteId: string]): unknown
   getSizeForCopy?(assign: Assignment, plugin: Plugin): Awaitable<number>
   copySubmissionData?(
@@ -62,7 +62,7 @@ export class SubmissionDelegate extends PluginRegistry<ShownSubmission, Submissi
   protected readonly keyPrefix = 'qxa.mod_assign_submission_'
   protected override readonly kind = 'submission plug-in'
 
-  /** Their names. */
+  /** Resolves with the names of the plug-ins. */
   async getUnsupportedEditPlugins(plugins: Plugin[]): Promise<string[]> {
     const supported = await Promise.all(
       plugins.map(({ type }) => this.isPluginSupportedForEdit(type)),

@@ -52,7 +52,7 @@ export class FileHandler implements SubmissionHandler {
     const edited = this.#edited(input)
     const waiting = await this.qx.$qxaModAssignOffline.getSubmission(assign.id, submission.userid)
     const stored = storedFilesOf(waiting?.plugindata)
-    // The form lacks those that are gone from the device. Saving it accepts that.
+    // Counts files that are gone from the device, too. The form lacks them, and can so be saved without them.
     const count = stored
       ? stored.online.length + stored.offline
       : getSubmissionPluginAttachments(plugin).length
@@ -143,7 +143,7 @@ export class FileHandler implements SubmissionHandler {
   }
 }
 
-/** Somebody may have replaced files on the site since they were listed. Those that the user has kept stay replaced. */
+/** Takes over the files that somebody has replaced on the site since they were listed. */
 function updateKept(files: Attachment[], plugin: Plugin) {
   const onSite = getSubmissionPluginAttachments(plugin)
   for (const file of files.filter(isOnlineAttachment)) {

@@ -8,12 +8,12 @@ import type { WaitingGrade } from './offline'
 const orderOf = ({ teamGrade, timemodified }: WaitingGrade) =>
   teamGrade?.timemodified ?? timemodified
 
-/** Waiting grades as they have to be sent. */
+/** Waiting grades in the order in which they have to be sent. */
 export function inOrder(waiting: WaitingGrade[]): WaitingGrade[] {
   return waiting.toSorted((a, b) => orderOf(a) - orderOf(b))
 }
 
-/** Those of one team go in order. */
+/** Grades of one team share a lane, and so are sent in order. */
 export const laneOf = ({ team, isHeldBack }: WaitingGrade) => (isHeldBack ? undefined : team)
 
 /** Whether a waiting grade has to be sent before one that is given now. */
@@ -27,8 +27,8 @@ export function mustPrecede(earlier: WaitingGrade, given: WaitingGrade): boolean
 }
 
 /**
- * A new grade as it waits beside the assignment's other ones. Of the same member it keeps an earlier grade
- * for the whole team, unless that was held back, or the team has got another one since.
+ * A new grade as it is stored beside the assignment's other ones. It takes along an earlier grade of the same
+ * member for the whole team, unless that was held back, or the team has got another one since.
  */
 export function addToWaiting(given: WaitingGrade, waiting: WaitingGrade[]): WaitingGrade {
   const earlier = waiting.find(({ userid, isHeldBack }) => userid === given.userid && !isHeldBack)
@@ -39,7 +39,7 @@ export function addToWaiting(given: WaitingGrade, waiting: WaitingGrade[]): Wait
       isSameTeam(other, given) &&
       other.timemodified > orderOf(earlier ?? other),
   )
-  // The device's clock may have been set back since.
+  // Later than all others, even if the device's clock was set back.
   const others = waiting.filter((each) => each !== earlier)
   const latest = Math.max(0, ...others.map(({ timemodified }) => timemodified))
   const timemodified = Math.max(given.timemodified, latest + 1)

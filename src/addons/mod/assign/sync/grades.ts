@@ -35,7 +35,7 @@ export interface OpenedGrade extends GradeBase {
 }
 
 /**
- * Reads a participant's status and grade from the site and, unless their texts are unfiltered, so refreshes
+ * Reads a participant's status and grade from the site. Unless the texts are unfiltered, this also refreshes
  * the cache for the next form.
  */
 export async function readNewGrade(
@@ -61,7 +61,7 @@ export async function readNewGrade(
   }
 }
 
-/** The participant's gradebook items of the assignment. Some have none, and some graders may not see them. */
+/** The participant's gradebook items of the assignment; empty if there are none, or the grader sees none. */
 export async function readGradeItems(
   { $qxGrades: grades }: Services,
   { cmid }: Assignment,
@@ -113,7 +113,7 @@ export async function toSave(
   }
 }
 
-/** Passes on why a form was not saved. If the site has a newer grade, it may be saved all the same. */
+/** Rejects with the reason why a form was not saved. After a refusal, saving again replaces a newer grade. */
 function tellOfNewer({ $qxLang: language }: Services, failure: unknown): Promise<never> {
   if (!isRefusal(failure)) return Promise.reject(failure)
   const reason = textOfFailure(failure)
@@ -131,9 +131,9 @@ export class GradeSender {
   /** Reads the site's grade, and rejects when somebody else has given it since the form was opened. */
   async #checkGrade(given: WaitingGrade) {
     const { qx, assign, siteId } = this
-    // Comments are compared.
+    // Unfiltered, since comments are compared.
     const reading = readNewGrade(qx, assign, given, { siteId, filter: false })
-    // A refusal, such as about somebody who has left the course, holds up no grade.
+    // If the site refuses the read, as for somebody who has left the course, the grade is sent all the same.
     const read: Partial<Awaited<typeof reading>> = (await lookUp(reading)) ?? {}
     const site = { ...read, items: read.items ?? [], sent: await this.#sentGrades.list(given) }
     const reconciled = reconcile(given, site)
@@ -142,13 +142,13 @@ export class GradeSender {
     return refuseWrite(qx.$qxLang.instant('qxa.mod_assign.warningsubmissiongrademodified'))
   }
 
-  /** The next form may be opened without a connection. */
+  /** Refreshes the cache, since the next form may be opened without a connection. */
   async #readForNextForm(given: WaitingGrade) {
     const { qx, assign, siteId } = this
     await readNewGrade(qx, assign, given, { siteId }).catch(ignore('read the new grade'))
   }
 
-  /** Checks a grade for conflicts. It is then to be sent with what others have changed beside it. */
+  /** Checks a grade for conflicts, and merges in what others have changed in the gradebook. */
   async prepareGrade(given: WaitingGrade) {
     const { qx, assign, siteId } = this
     const [{ site, reconciled }, info] = await Promise.all([
@@ -156,7 +156,7 @@ export class GradeSender {
       lookUp(qx.$qxCourse.getModuleBasicGradeInfo(assign.cmid, siteId)),
     ])
     const values = info ? withNewerGradebook(reconciled, { ...site, info }) : reconciled
-    // The form only sends the state back.
+    // The form cannot change the workflow's state, so the site's is sent back.
     const { workflowstate = given.workflowstate } = site
     return { site, values: { ...values, workflowstate } }
   }
@@ -201,7 +201,7 @@ export class GradeSender {
         const name = await nameParticipant(qx, { assign, courseId, siteId }, userid)
         const reason = qx.$qxLang.instant('qxa.mod_assign.warningsubmissionmodified')
         if (!waiting.isHeldBack) await saveProgress({ isHeldBack: true })
-        // Its grader can still read the new one, and save the grade again.
+        // The advice keeps the grade on the device: its grader can read the new work, and save it again.
         return refuseWrite(`${escapeHTML(name)}: ${reason}`, 'qx.core.warningtextrefused')
       }
       await this.#sentGrades.add(values)

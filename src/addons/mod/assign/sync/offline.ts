@@ -45,9 +45,9 @@ export interface WaitingSubmission extends Key {
   timemodified: number
   /** The `timemodified` of the site's submission that the user has seen. */
   onlinetimemodified: number
-  /** Its `digestOf`: when a teammate submits it, only its time changes. */
+  /** The `digestOf` that submission, which stays the same if a teammate only submits it for grading. */
   basedOn?: string
-  /** The format of earlier versions: that digest is among these. */
+  /** Records of earlier versions have that digest among these instead. */
   unconfirmed?: string[]
   /** The site has refused a file or a text, so the user may edit this although it is submitted. */
   isRefused?: boolean
@@ -56,7 +56,7 @@ export interface WaitingSubmission extends Key {
    * The record stays until the status is read, and the next edit starts from it.
    */
   isSaved?: boolean
-  /** The same for the submit step. */
+  /** Like `isSaved`, for the submit step. */
   isSubmitted?: boolean
 }
 
@@ -105,11 +105,11 @@ export interface WaitingGrade extends GradingValues, GradeBase {
   courseid: number
   /** Seconds. A team's grades are sent in this order, so each is later than the ones that wait already. */
   timemodified: number
-  /** For the whole team, given before this one of a single member. */
+  /** An earlier grade for the whole team, which is sent before this one of a single member. */
   teamGrade?: WaitingGrade
   /** It was sent when the site's grades had the times above, but no answer came. */
   isUnconfirmed?: boolean
-  /** The work has been replaced: it waits until its grader has read the new one, and holds up no other grade. */
+  /** The graded work was replaced. The grade waits until the new one was read, and delays no other grade. */
   isHeldBack?: boolean
   /** The site has accepted the grade, but its new time could not be read. See `WaitingSubmission`. */
   isSaved?: boolean

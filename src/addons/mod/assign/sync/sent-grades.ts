@@ -25,7 +25,7 @@ export class SentGrades {
     return this.#note('addSent', values)
   }
 
-  /** Call it when the site has answered, so that an earlier grade counts as somebody's again. */
+  /** Call it when the site has answered. Forgets earlier grades, which the site no longer has. */
   settle(values: GradingValues & Graded): Promise<void> {
     return this.#note('settleSent', values)
   }

@@ -29,11 +29,11 @@ import { digestOf, says, toVersion, type Version } from './version'
 export interface Outgoing {
   /** The record under which it waits, or would. */
   waiting: WaitingSubmission
-  /** Those that are to be saved. */
+  /** All files that the submission is to have. */
   files: Attachment[]
-  /** Uploads the files, and resolves with what the site is to save. Absent when that is done. */
+  /** Uploads the files, and resolves with what the site is to save. Absent if only the submit step waits. */
   prepare?(current: ShownSubmission): Promise<PluginData>
-  /** Hears what the site has taken. */
+  /** Called with what the site has taken. */
   note(taken: Partial<WaitingSubmission>): unknown
   /** Whether it comes from a form, which stays open after a refusal. */
   isOpen?: boolean
@@ -71,7 +71,7 @@ export class SubmissionSender {
     if (prepare) {
       const data = await prepare(site.shown)
       if (!Object.keys(data).length) return
-      // Teammates may have saved while the files were uploaded, such as when all come back from a field trip.
+      // Teammates may have saved while the files were uploaded.
       const isLate = assign.teamsubmission && (await this.#look(work)).finding === 'newer'
       if (isLate) return this.#refuse(work)
       await journal.addSent(keyOf(assign), await toVersion(data, files))
@@ -120,8 +120,8 @@ export class SubmissionSender {
   }
 
   /**
-   * A slow site goes on with a save whose call has timed out. It would take the same work for a further save, which
-   * may then be late.
+   * A slow site goes on with a save whose call has timed out. So this looks for the work once more before it
+   * fails: sent again, the work would count as a further save, which may be late.
    */
   async #save(work: Outgoing, data: PluginData): Promise<void> {
     const { qx, assign, siteId } = this
@@ -149,10 +149,10 @@ export class SubmissionSender {
     const journal = await qx.$qxaModAssignSync.journal(siteId)
     const own = await site.asSent(await toVersion(waiting.plugindata, files))
     const sent = await site.asSent(await journal.listSent<SentVersion>(keyOf(assign)))
-    // Display filters change words.
+    // Unfiltered, since display filters change words.
     const { shown: written } = await this.#read(work, false)
     const isOwn = await says(qx, siteId, written, own)
-    // A grader has opened this attempt meanwhile. What it shows is of the one before.
+    // A grader has reopened the attempt meanwhile. It still shows the content of the one before.
     if (shown.status === reopened)
       return isOwn && sent.some((each) => isSameJson(each, own)) ? 'arrived' : 'free'
     const digests = [shown, written].map(digestOf)
@@ -161,7 +161,7 @@ export class SubmissionSender {
     const { basedOn, unconfirmed = [] } = waiting
     const others = sent.filter((each) => !isSameJson(each, own))
     const areThere = await Promise.all([basedOn, ...unconfirmed, ...others].map(isThere))
-    // Versions that differ only in markup look the same on the site, and then this one is sent again.
+    // Checked first: an earlier version may differ from this one only in markup. Then this one is sent again.
     if (areThere.includes(true)) return 'free'
     return isOwn ? 'arrived' : 'newer'
   }
@@ -173,8 +173,8 @@ export class SubmissionSender {
   }
 
   /**
-   * Reads what the work would replace. If the site refuses to show it, that is no refusal of the work, which waits: it
-   * could replace that of others. A site that does not offer the status shows nothing.
+   * Reads what the work would replace. If the site refuses to show that, the work is not refused but waits,
+   * as it could replace that of others. A site that does not offer the status shows nothing.
    */
   async #read({ waiting, isOpen }: Outgoing, filter?: boolean) {
     const { qx, assign, siteId } = this

@@ -68,7 +68,7 @@ export class AssignSync extends ActivitySync<AssignItem> {
     const prepare = (keepFiles: KeepFiles | false) =>
       plugins.prepareSubmissionPluginData(assign, submission, input, keepFiles, userid, siteId)
     const build = async (earlier: WaitingSubmission, keepFiles: KeepFiles) => ({
-      // If it has content, the form was filled from that, and lacks what others have saved since.
+      // If content waits, the form was filled from that, and lacks newer work. So its base is kept.
       ...earlier,
       ...{ isSaved: false, isSubmitted: false, isRefused: false },
       submitted: !assign.submissiondrafts || earlier.submitted,
@@ -197,11 +197,11 @@ export class AssignSync extends ActivitySync<AssignItem> {
       ...taken,
     })
     const send = async () => {
-      // It joins the content that waits, and is sent soon.
+      // Joins content that already waits, and is sent with it soon.
       if (hasPluginData(await findEarlier())) return Promise.reject()
       const files: Attachment[] = []
       const waiting = await keep(async (_folder, added) => {
-        // None is copied, since the disk may be full.
+        // The files are not copied for this, since the disk may be full.
         files.push(...added)
         return { online: [], offline: added.length }
       })

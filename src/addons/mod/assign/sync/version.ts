@@ -22,7 +22,7 @@ export interface Version {
   files?: FileIdentity[]
 }
 
-/** Describes what is to be saved with these files. Nothing is known of what add-ons save. */
+/** Describes what is to be saved. Undefined if data of add-ons is among it, which cannot be compared. */
 export async function toVersion(
   data: PluginData,
   files: Attachment[],
@@ -52,6 +52,6 @@ export async function says(
 
 /** Identifies all that the site shows of a submission's content, but not its status. */
 export function digestOf({ plugins }: ShownSubmission): string {
-  // Stored records have digests of this form.
+  // The `false` keeps digests equal to those in stored records.
   return md5(JSON.stringify([plugins, false]))
 }

@@ -117,7 +117,7 @@ export function useForm() {
     feedbacks.logView(feedbackid, true).then(checkCompletion, ignore('log the view'))
   }
 
-  /** Or else the first page, which has the user's answers, too. */
+  /** The page where the user left off, or the first one if the site does not tell. */
   function readResumePage(): Promise<number> {
     const reading = feedbacks.getResumePage(feedbackid, { cache: 'fallback', siteId })
     return reading.catch(ignore('find where to go on', () => 0))
@@ -129,7 +129,7 @@ export function useForm() {
     // So that the form can go on when the connection is lost halfway.
     const caching = feedbacks.getItems(feedbackid).catch(ignore('cache the form'))
     const page = view.params.page ?? kept?.page ?? (await resumePage) ?? 0
-    // Loading begins an attempt, which would be that of the next user.
+    // Loading begins an attempt, and another user may have signed in.
     if (isDestroyed) return
     await Promise.all([loadPage(page), caching])
     if (kept?.page === page) form.items = toForms(withResponses(form.items, kept.responses), false)

@@ -77,7 +77,7 @@ export class FeedbackSync extends ActivitySync<FeedbackSyncItem> {
         follows: (other) => other.feedbackid === feedbackid && other.page < page,
         onFollowed: async ({ updated, warnings }) => {
           if (!finished || !updated || !warnings.length) return
-          // This page could submit the form without one that was just given up.
+          // Stops, since this page could submit the form without the one that was just given up.
           await this.showSyncWarnings([feedbackid], siteId)
           return Promise.reject(qxCoreDontShowError)
         },
@@ -89,16 +89,16 @@ export class FeedbackSync extends ActivitySync<FeedbackSyncItem> {
             return this.#refuse(alreadySubmitted)
           if (await isStale(form)) return this.#refuse(answeredElsewhere)
           const step = await this.#sendShownPage(complete(form), form, goPrevious, siteId)
-          // Its answers hide the pages after it.
+          // The form has ended here, so its answers hide the pages after this one.
           if (step.completed) await this.#dropPages(feedbackid, siteId)
           return step
         },
         keep: async () => {
-          // Without a connection, too, the device knows what another window has sent.
+          // Also offline, since the cache has what another window has sent.
           const known = await readSiteForm(this.qx, feedbackid, { siteId, cache: 'any-age' }).catch(
             ignore('compare with the known answers', (): SiteForm => ({ items: [] })),
           )
-          // What a user has saved and left behind is kept.
+          // Once the user has left the account, the answers are kept, as nobody could correct them.
           return this.qx.$qxSitesManager.isCurrentSite(siteId) && (await isStale(known))
             ? this.qx.$qxLang.translateAndReject(answeredElsewhere)
             : { ...complete(known), basedOn: (replaced ?? given).basedOn }
@@ -158,7 +158,7 @@ export class FeedbackSync extends ActivitySync<FeedbackSyncItem> {
     const due = isTooLate ? pages : pages.filter(({ page }) => page < before)
     await run.send(this.#store, due, {
       send: async (record) => {
-        // Its answers hide the pages after it.
+        // The form has ended on an earlier page, whose answers hide this one.
         if (isSubmitted) return
         const { responses } = newest[pages.findIndex(({ page }) => page === record.page)]
         const submits = maySubmit && (record.submits ?? true)
@@ -175,7 +175,7 @@ export class FeedbackSync extends ActivitySync<FeedbackSyncItem> {
     })
   }
 
-  /** Without a connection, the old answers would let the user begin again. */
+  /** Refreshes the cache, whose old answers would let the user begin again without a connection. */
   protected override readAgain({ instance }: FeedbackSyncItem, siteId: string) {
     const { $qxaModFeedback: feedbacks } = this.qx
     return Promise.all([
@@ -231,8 +231,8 @@ export class FeedbackSync extends ActivitySync<FeedbackSyncItem> {
   }
 
   /**
-   * Sends a waiting page to where the teacher has put its questions since. Left forwards, the last page of
-   * the form submits it, which only a page may do of which the user expects that.
+   * Sends a waiting page to where the teacher has put its questions since. Left forwards, the last page
+   * submits the form. So it is left backwards unless the user expects a submission.
    */
   async #sendWaiting(record: WaitingPage, form: AnsweredItem[], siteId: string) {
     const { page, responses, finished = true, submits } = record
@@ -261,11 +261,11 @@ export class FeedbackSync extends ActivitySync<FeedbackSyncItem> {
   ): Promise<PageResult> {
     const sent = [feedbackid, page, responses, goPrevious, siteId] as const
     const result = await this.qx.$qxaModFeedback.processPageOnline(...sent)
-    // This is how the site rejects answers that the device could not judge, such as a wrong captcha.
+    // By staying on the page, the site rejects answers that the device cannot judge, such as to a captcha.
     return finished && staysOn(page, result) ? this.#refusePage() : result
   }
 
-  /** A page that submitted the form, but whose reply was lost, would be refused or submit again. */
+  /** Sends a page unless an earlier try, whose reply was lost, has submitted the form with it. */
   async #submitOnce(
     record: WaitingPage,
     send: () => Promise<Step>,
@@ -300,7 +300,7 @@ export class FeedbackSync extends ActivitySync<FeedbackSyncItem> {
     return this.sendOnce(write, siteId)
   }
 
-  /** An empty page that is left with "Previous": "Next" would submit a form of one page. */
+  /** Begins an attempt with an empty page and "Previous", since "Next" would submit a form of one page. */
   #begin(feedbackid: number, siteId?: string): Promise<PageResult> {
     return this.#process({ feedbackid, page: 0, responses: {} }, true, siteId)
   }

@@ -46,7 +46,7 @@ export function getNewPageId(page: Page, jump: unknown, jumps: Jumps): number {
   const value = Number(jump) || 0
   const calculated = jumps[page.id]?.[value]?.calculatedjump
   if (calculated !== undefined) return calculated
-  // Running out of attempts leads on even from a page none of whose answers has this jump.
+  // No answer of the page need have this jump: running out of attempts also leads on.
   if (value === LESSON_NEXTPAGE) return page.nextpageid || LESSON_EOL
   return value || page.id
 }
@@ -60,7 +60,7 @@ const unseenJumps = new Map([
   ],
 ])
 
-/** The jumps, of which those of one page pass over what has been seen since the site calculated them. */
+/** Updates the jumps of one page to pass over what has been seen since the site calculated them. */
 export function withoutSeen(pages: PageIndex, jumps: Jumps, page: Page, seenIds: number[]): Jumps {
   const seen = new Set(seenIds)
   const update = (jump: PossibleJump) => ({

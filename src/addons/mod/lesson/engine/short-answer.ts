@@ -24,7 +24,7 @@ export function matchExpression(
 ): string | undefined {
   const prefix = (!isCorrect && /^(--|\+\+)/.exec(expected)?.[0]) || ''
   const written = expected.slice(prefix.length)
-  // JavaScript has no leading inline flag.
+  // JavaScript takes "(?i)" and "/i" only as a flag.
   const source = written.replace(/^\(\?i\)|\/i$/g, '')
   const flags = source === written ? '' : 'i'
   const anywhere = new RegExp(source, `g${flags}`)

@@ -48,7 +48,7 @@ export class Connection {
     }, offline)
   }
 
-  /** Nor does a read wait for a silent site. */
+  /** A step that only reads. It does not wait for a silent site either. */
   read<T>(
     read: (how: Reading) => Promise<T>,
     offline = () => read({ cache: this.cache }),

@@ -96,7 +96,7 @@ export class OfflineRetake {
     return describeEnd(this.setting, grade ?? emptyGrade, progress, outoftime)
   }
 
-  /** The answer is stored by now, so nothing that these lack may fail it. */
+  /** Leaves out figures that cannot be calculated: the answer is stored by then, and has not failed. */
   async #calculateOfflineData(): Promise<Figures> {
     const { lesson, access, review } = this.setting
     const reviewmode = review || access.reviewmode
@@ -148,7 +148,7 @@ export class OfflineRetake {
     return seen.flat().map(({ pageid }) => pageid)
   }
 
-  /** An answer is not kept waiting for a silent site, which judges it again. */
+  /** Goes on without what a silent site has, since the site judges every answer again. */
   async #readOnSite<T>(reading: Promise<T[]>): Promise<T[]> {
     if (!this.qx.$qxApp.isOnline()) return reading
     const site = await this.qx.$qxSitesManager.getSite(this.how.siteId)

@@ -42,7 +42,7 @@ export class Retake {
   #tally?: Promise<Tally | undefined>
   /** The last page sent, if its reply was lost, and its count on the site before (see `Tally`). */
   #unconfirmed?: { submitted: string; sentAfter?: number }
-  /** Whether a player is left to show a refusal. */
+  /** Whether the player is still open, and can show a refusal. */
   #isOpen = () => true
   /** The launch of a timed retake, by `performance.now()`, and how many timers the site had before it. */
   #launched?: { time: number; timerCount: number }
@@ -63,7 +63,7 @@ export class Retake {
     const listed = await lessons.getLessonById(courseid, lessonid)
     const mayFallBack = isLessonOffline(listed) && !review
     const hasWaiting = await qx.$qxaModLessonOffline.hasOfflineData(lessonid)
-    // Without offline attempts the lesson goes on only where the site has every answer.
+    // A lesson without offline attempts goes on only once the site has every waiting answer.
     const sendsFirst = hasWaiting && !mayFallBack && !review
     if (sendsFirst) {
       const how = { siteId, mayAsk: true, ignoreBlock: true }
@@ -131,7 +131,7 @@ export class Retake {
     return { ...start, messages }
   }
 
-  /** A page's pictures should be there before the clock runs. Films play while they load. */
+  /** Gets a page's pictures before the clock runs. Videos can play while they load. */
   async #getFilesOf(pageId: number): Promise<void> {
     const { lesson, siteId = '', password } = this.play
     const { pagecontent } = await this.#lessons.getPageData(lesson.id, pageId, { siteId, password })
@@ -179,7 +179,10 @@ export class Retake {
     this.play.lesson = { ...lesson, timelimit }
   }
 
-  /** A timer that the launch has started is no older than that, even if the site's clock is not known well. */
+  /**
+   * The start of the last timer: if the launch has started that, at least the time of the launch, as the
+   * site's clock may not be known well.
+   */
   #startOfLast(timers: Timer[]): number | undefined {
     const start = timers.at(-1)?.starttime
     if (!start || !this.#launched || timers.length <= this.#launched.timerCount) return start
@@ -203,7 +206,7 @@ export class Retake {
   }
 
   async readPages(): Promise<Page[]> {
-    // The download has just read them.
+    // From the cache, since the download has just read them.
     const how = { ...this.#how, cache: undefined }
     return (await this.#lessons.getPages(this.play.lesson.id, how)).map(({ page }) => page)
   }
@@ -276,7 +279,7 @@ export class Retake {
     }
     const tally = await this.#tally
     if (hasLeft()) return Promise.reject()
-    // What never leaves the device has not arrived, whatever another device has done there.
+    // Without a connection the answer cannot arrive, whatever another device adds to the page's count.
     const sentAfter = this.qx.$qxApp.isOnline() ? tally?.of(page.id) : undefined
     this.#unconfirmed = { submitted: describe(page, data), sentAfter }
     await this.qx.$qxaModLessonOffline
@@ -289,7 +292,7 @@ export class Retake {
         this.#noteNewRetake().catch(ignore('look for an end on another device')),
       ),
     ]).catch(async (failure) => {
-      // Else the next synchronisation is refused, too, and its warning has the text.
+      // Without a player, the answer stays: the next synchronisation is refused, too, and warns of it.
       if (isRefusal(failure) && this.#isOpen()) await forget()
       throw failure
     })
@@ -307,7 +310,7 @@ export class Retake {
     return result
   }
 
-  /** For a lesson without offline attempts, whose pages and jumps the device does not have. */
+  /** Stores an answer unjudged. Without offline attempts, the device lacks the lesson's pages and jumps. */
   async #keepUnjudged(page: Page, data: Submitted): Promise<void> {
     const { lesson, access, siteId, review } = this.play
     if (review || access.canmanage) return
@@ -384,12 +387,12 @@ export class Retake {
     }
   }
 
-  /** Who leaves meanwhile no longer blocks the synchronisation, which would send the same. */
+  /** Takes turns with synchronisations: one can start as soon as the user leaves, and would send the same. */
   #inTurn<T>(send: () => Promise<T>): Promise<T> {
     return this.qx.$qxaModLessonSync.inTurn(this.play.lesson.id, this.play.siteId, send)
   }
 
-  /** No full disk holds the end up. */
+  /** Goes on if the end cannot be stored, as on a full disk. */
   async #keepEnd(end: Pick<WaitingRetake, 'outoftime' | 'unconfirmed'>) {
     await this.qx.$qxaModLessonOffline
       .finishRetake(this.#id, end, this.play.siteId)

@@ -127,7 +127,7 @@ export function usePlayer() {
     if (!end) return editing.leave()
     showEnd(end)
     state.title = retake.play.lesson.name
-    // The screen may stay open for hours.
+    // Lets the lesson be synchronised, since the end may stay on screen for hours.
     release()
     if (end.data.offline) qx.$qxCronDelegate.catchUpSoon()
   }

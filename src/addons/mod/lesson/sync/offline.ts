@@ -89,7 +89,7 @@ export class LessonOffline {
 
   async processPage(attempt: Omit<WaitingAttempt, 'timemodified'>, siteId?: string): Promise<void> {
     const earlier = await this.attempts.list({ lessonid: attempt.lessonid }, siteId)
-    // It orders the attempts and is part of their key, so it must grow even if the clock is set back.
+    // The time orders the attempts and is part of their key, so it must grow even if the clock is set back.
     const times = earlier.map((each) => each.timemodified + 1)
     const timemodified = Math.max(await this.#now(siteId), ...times)
     await this.attempts.put({ ...attempt, timemodified }, siteId)
@@ -101,7 +101,7 @@ export class LessonOffline {
     if (latest) await this.attempts.noteAttempt(latest, { ...latest, sentAfter }, siteId)
   }
 
-  /** For a retake that is played on the site, which has just taken or refused the answer. */
+  /** Removes an answer that the site has just taken or refused. */
   async forgetAnswer(lessonid: number, pageid: number, siteId?: string): Promise<void> {
     for (const each of await this.attempts.list({ lessonid, pageid }, siteId))
       await this.attempts.remove(each, siteId)

@@ -78,7 +78,7 @@ export class LessonSync extends ActivitySync<LessonItem, Finished> {
     return { end }
   }
 
-  /** The answers that offline play needs in the cache. */
+  /** Caches what offline play needs of the retake. */
   protected override async readAgain({ instance }: LessonItem, siteId: string) {
     const lessons = this.qx.$qxaModLesson
     const { attemptscount } = await lessons.getAccessInformation(instance, { siteId })

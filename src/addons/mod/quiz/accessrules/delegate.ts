@@ -123,7 +123,7 @@ export class AccessRulesDelegate extends HandlerRegistry<AccessRuleHandler> {
     await Promise.all(handlers.map((handler) => call(handler).catch(ignore(`run ${hook}`))))
   }
 
-  /** Background work also runs for other sites, or with none, so it takes any registered handler. */
+  /** Background work may be for another site, so it also takes handlers that the current one disables. */
   #handlersOf(rules: string[], prefetch = false): AccessRuleHandler[] {
     return rules.flatMap((rule) => (prefetch ? this.getRegistered(rule) : this.get(rule)) ?? [])
   }

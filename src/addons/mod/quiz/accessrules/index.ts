@@ -4,7 +4,7 @@ import { offlineAttemptsForm, OfflineAttemptsRule } from './offline-attempts'
 import { passwordForm, PasswordRule } from './password'
 import { OpenCloseDateRule, timeLimitForm, TimeLimitRule } from './time'
 
-/** The site enforces it; the application only has to know it. */
+/** A rule that only the site enforces. Without a handler, its quizzes would count as unsupported. */
 class SiteRule implements AccessRuleHandler {
   isPreflightCheckRequired() {
     return false

@@ -41,7 +41,7 @@ export class Preflight {
     const { rules, quiz, attempt, prefetch, siteId } = request
     const handlers = await this.#rules.findRequiringCheck(rules, quiz, attempt, prefetch, siteId)
     if (!handlers.length) return false
-    // A download or a synchronisation may outlast the session of its user.
+    // Asks only the account's own user, who may have left it during a download or synchronisation.
     if (accountIdOf(siteId ?? '') !== this.qx.$qxSite.getId()) {
       return Promise.reject(qxCoreDontShowError)
     }

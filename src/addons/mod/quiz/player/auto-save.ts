@@ -6,7 +6,7 @@ import { deviceTime } from '@/core/util/times'
 /** Milliseconds between two checks. */
 const qxaModQuizCheckChangesInterval = 5000
 
-/** Milliseconds after which the device has what was typed. */
+/** Milliseconds between two looks for answers to store on the device. */
 const keepInterval = 1000
 
 const nothing = '{}'
@@ -38,7 +38,7 @@ export class AutoSave {
   #timer = 0
   /** What was last saved, as JSON. */
   #saved = nothing
-  /** When the answers that differ from it are saved. Timers stand still while the machine sleeps; the clock does not. */
+  /** When changed answers are to be saved, by the clock: timers stand still while the machine sleeps. */
   #dueAt?: number
   #isStopped = false
   readonly #latest = new Latest()
@@ -64,7 +64,7 @@ export class AutoSave {
     document.removeEventListener('visibilitychange', this.#saveWhenHidden)
   }
 
-  /** For good. */
+  /** Stops for good, also for pages that are opened later. */
   stopAutoSaving() {
     this.#isStopped = true
     this.stopCheckChangesProcess()
@@ -94,7 +94,7 @@ export class AutoSave {
   /** Phones suspend a hidden window, and may discard it without an event. */
   readonly #saveWhenHidden = () => this.#checkChanges(document.hidden)
 
-  /** Towards the end ever sooner: the last submission may come too late, or from another window first. */
+  /** Saves ever sooner towards the end: the last submission may come too late, or after another window's. */
   #checkChanges(isLast = false) {
     const answers = JSON.stringify(this.host.readAnswers())
     const timeLeft = this.host.timeLeft()

@@ -28,7 +28,7 @@ export class DeviceSession extends AttemptSession {
     const answer = await this.quizzes.getAttemptData(id, page, this.preflight, this.#stored)
     const questions = await this.#withLocalStates(answer.questions)
     this.showPage(page, { ...answer, questions }, await this.#readWaiting())
-    // In a sequential quiz this locks the earlier pages, whose answers are not submitted yet.
+    // In a sequential quiz, this call locks the earlier pages, whose answers are not submitted yet.
     if (!isNavigationSequential(this.quiz)) this.logView(page)
     const storing = this.device.setAttemptCurrentPage(id, page, this.siteId)
     await storing.catch(ignore('store the current page'))
@@ -41,7 +41,7 @@ export class DeviceSession extends AttemptSession {
     return this.#withLocalStates(await reading)
   }
 
-  /** The device has them already. */
+  /** Only sends, since the device has the answers already. */
   protected override keepWhile<T>(_answers: Answers, send: () => Promise<T>): Promise<T> {
     return send()
   }
@@ -65,7 +65,7 @@ export class DeviceSession extends AttemptSession {
   override async pressButton(answers: Answers, button: Answers): Promise<AttemptPage> {
     const { id } = this.attempt
     await this.processAttempt(answers)
-    // The page will show what the site has, so that needs all answers which wait for it.
+    // The site replies with the page as it has it. So it first has to get all waiting answers of that page.
     const slots = this.questions.map(({ slot }) => slot)
     const waiting = [...(await this.#readWaiting())].filter(([slot]) => slots.includes(slot))
     const submission = { ...answers, ...extractAnswersFromQuestions(new Map(waiting)) }
@@ -77,16 +77,13 @@ export class DeviceSession extends AttemptSession {
     return page
   }
 
-  /**
-   * While the site answers, it has what waits as an auto-save, which counts if it ends the attempt by itself.
-   * Nobody waits for this.
-   */
+  /** Auto-saves the waiting answers on the site. They count if it ends the attempt by itself. */
   async #copyToSite(isLatest: () => boolean): Promise<void> {
     if (!isLatest()) return
     const { id } = this.attempt
     const groups = await this.#readWaiting()
     const { size } = groups
-    // The draft areas of a download may be gone, and with them the files that the site has.
+    // The draft areas of a download may be deleted. Sent with them, an answer could lose its files.
     for (const [slot, group] of groups) if (areasOf(group).length) groups.delete(slot)
     if (!groups.size) return
     const answers = extractAnswersFromQuestions(groups)
@@ -99,15 +96,15 @@ export class DeviceSession extends AttemptSession {
     return classifyAnswersInQuestions(answers)
   }
 
-  /** Without a download, pages were read before they were answered. */
+  /** A quiz that allows no download has its pages in the cache from when they were opened. */
   get #stored(): Reading {
     const { quiz, siteId } = this
     return isQuizOffline(quiz) ? readingFor(true, siteId) : { siteId, cache: 'fallback' }
   }
 
   /**
-   * What was answered on another device may have reached the site only as an auto-save. The text of an essay may be
-   * the one that its teacher has given to start from.
+   * Marks questions as answered that the site has only an auto-save of, as from another device. Leaves out
+   * essays, whose text may be the teacher's template.
    */
   async #withLocalStates(questions: QuizQuestion[]) {
     const waiting = await this.#readWaiting()

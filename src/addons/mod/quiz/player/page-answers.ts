@@ -18,7 +18,7 @@ const seenField = '-seen'
 export class PageAnswers {
   /** What the page showed, by slot. */
   readonly #shown = new Map<number, Answers>()
-  /** Stays when an answer is taken back, because the earlier one may have been saved. */
+  /** The slots of changed answers, even if changed back: the answer in between may have been saved. */
   readonly #changed = new Set<number>()
   #form: AnswerGroups = new Map()
 
@@ -37,12 +37,12 @@ export class PageAnswers {
       const answers = answersShownIn(shown)
       this.#shown.set(question.slot, answers)
       if (isAutoSaved(question, answers)) this.#changed.add(question.slot)
-      // The field of an information item never changes: the site has to hear of it once.
+      // This field of an information item never changes, but the site has to get it once.
       if (question.state === 'todo') delete answers[seenField]
     }
   }
 
-  /** Of a form's answers those that have to be saved, and those of the `needed` question. */
+  /** Picks the answers that have to be saved, and those of the `needed` question. */
   pick(form: Answers, needed?: number): Answers {
     this.#form = classifyAnswersInQuestions(form)
     // Fields that a teacher has put into a question's text answer nothing.
@@ -70,7 +70,7 @@ export function answersShownIn({ html, slot }: QuizQuestion): Answers {
   return { ...groups.get(slot)?.answers }
 }
 
-/** Fields that are gone are no change. */
+/** Ignores fields that the form no longer has. */
 function hasChanged(shown: Answers, answers: Answers): boolean {
   return Object.entries(answers).some(
     ([name, value]) => name !== sequenceCheck && String(value) !== String(shown[name] ?? ''),

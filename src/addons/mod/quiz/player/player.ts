@@ -60,10 +60,10 @@ export class Player {
   readonly #autoSave: AutoSave
   /** Submissions take turns: the time may run out during a page change. */
   readonly #inTurn = limitTo(1)
-  /** A preview goes on after its end, and is handed in only once. */
+  /** Whether a preview's time is up. It then goes on without a timer, so as to be handed in only once. */
   #isPastPreview = false
   #isClosed = false
-  /** What the user was last asked. The end of the attempt closes it. */
+  /** The latest question to the user, which the end of the attempt closes. */
   #question?: Popup
   /** What the access rules are told, apart from the attempt. */
   #start?: PreflightRequest
@@ -79,7 +79,7 @@ export class Player {
     this.#finished = params.finished ?? Infinity
     this.#preflight = new Preflight(qx, 'qxa.mod_quiz.startattempt')
     this.#autoSave = new AutoSave({
-      // A page change submits them itself.
+      // None during a page change, which submits them itself.
       readAnswers: () => (state.dataLoaded && state.session?.pickAnswers(this.#readForm())) || {},
       keep: () => this.#inTurn(() => this.#keep()),
       save: async () => state.session?.saveAttempt(await this.#prepareAnswers()),
@@ -99,7 +99,7 @@ export class Player {
     })
   }
 
-  /** Starts or continues an attempt. After a failure the modal comes back, if there was one. */
+  /** Starts or continues an attempt. After a failure, the preflight modal opens again if there was one. */
   async start(): Promise<void> {
     let mayRetry = true
     while (mayRetry && !this.#isClosed) mayRetry = await this.#tryToStart()
@@ -188,8 +188,8 @@ export class Player {
   }
 
   /**
-   * Opens the site's own page of the quiz, for what only a browser can do. Whoever goes on there has to find
-   * all answers, or know that they are missing, and comes back to an attempt that has changed.
+   * Opens the quiz on the site, for what only a browser can do. Sends all answers first, or warns that the
+   * site lacks some, and closes the player, since the attempt changes there.
    */
   async openInBrowser(): Promise<void> {
     const { courseid, quizid: instance, moduleurl } = this.params
@@ -200,21 +200,20 @@ export class Player {
         await this.qx.$qxaModQuizSync.sync({ instance, courseid }, { ignoreBlock: true })
     }
     const isSent = await this.#send('qxa.mod_quiz.errorsyncquiz', sendAll)
-    // The time has run out meanwhile, or another user is here.
+    // The attempt may have ended meanwhile, or the user have left the account.
     if (this.#isClosed) return
     if (!isSent && !(await this.#asks(leaveWarning))) return
     await this.qx.$qxSite.openInBrowserWithAutoLoginIfSameSite(moduleurl)
     await this.screen.close()
   }
 
-  /** Resolves to whether the page is saved. */
   savePage(): Promise<boolean> {
     return promiseWorks(this.#trySavingPage())
   }
 
   async #trySavingPage(): Promise<unknown> {
     const { session } = this.state
-    // Now, because what is kept after the submission would seem to be outdated.
+    // Before the submission, after which the sequence checks of these answers are outdated.
     this.#autoSave.keepChanges()
     return session && this.#inTurn(() => this.#process(session))
   }
@@ -283,8 +282,8 @@ export class Player {
   }
 
   /**
-   * Leaves if an attempt has ended since the last look, such as on another device: a new one would begin in its
-   * place. Rejects when the user has left meanwhile, for whom none may begin either.
+   * Closes the player if an attempt has ended since the last look, as on another device: a new one would
+   * start in its place. Rejects then, and if the user has left the player.
    */
   async #readStart() {
     const start = await readStart(this.qx, this.params)
@@ -296,7 +295,7 @@ export class Player {
     return Promise.reject(qxCoreDontShowError)
   }
 
-  /** The modal comes back only afterwards, or it would cover the error. */
+  /** Resolves once the error is closed, or the modal that opens again would cover it. */
   async #showErrorUntilClosed(error: unknown) {
     const title = this.qx.$qxLang.instant('qx.core.error')
     await this.qx.$qxOverlays.openPopup({ title, body: textOfFailure(error) || title })
@@ -384,7 +383,7 @@ export class Player {
     this.state.endTime = (isOpen && !this.#isPastPreview && attempt.endtime) || undefined
   }
 
-  /** Whether there is time left. The timer then starts again, which it does only with another end. */
+  /** Whether there is time left. If so, restarts the timer, which ignores an end that has not changed. */
   async #goesOn(session: AttemptSession): Promise<boolean> {
     if (!(await session.hasTimeLeft())) return false
     this.state.endTime = undefined
@@ -420,7 +419,7 @@ export class Player {
     }
   }
 
-  /** Resolves to whether the site accepts something new, which the rules or the user have given. */
+  /** Resolves to whether the rules or the user's input for them have changed, and the site accepts that. */
   async #renewPreflight(): Promise<boolean> {
     const { session } = this.state
     let isNew = await this.#renewRules()
@@ -482,7 +481,7 @@ export class Player {
     }
   }
 
-  /** What the user reads of a failure: unless the site has refused them, first what becomes of the answers. */
+  /** The text of a failure. Unless the site has refused the answers, it first says what becomes of them. */
   #explain(failure: unknown, notice = toWriteFailure(failure).advice): unknown {
     const { error, wserror } = toWriteFailure(failure)
     if (wserror || !notice) return error

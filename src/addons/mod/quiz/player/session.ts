@@ -29,7 +29,7 @@ export class AttemptSession {
   constructor(
     protected readonly qx: Services,
     readonly quiz: QuizRecord,
-    /** As the last page that was opened has it. */
+    /** As it came with the last page that was opened. */
     public attempt: Attempt,
     protected readonly preflight: PreflightData,
     readonly siteId?: string,
@@ -52,7 +52,7 @@ export class AttemptSession {
 
   /** `waiting` are the answers on the device, which the page shows in place of the site's. */
   protected showPage(page: number, { attempt, questions }: AttemptPage, waiting?: AnswerGroups) {
-    // A download may be older than what another device has answered since.
+    // Offline, auto-saved answers are not sent again: the download may be older than those of another device.
     const isDue = this.offline ? undefined : this.isAutoSaved.bind(this)
     this.#page = new PageAnswers(questions, waiting, isDue)
     this.questions = questions
@@ -73,8 +73,8 @@ export class AttemptSession {
   }
 
   /**
-   * Whether the site shows an answer without having recorded it, as after a crash. The summary would say that the
-   * question is not answered. Where the user has to press "Check", it says so of every answer.
+   * Whether the site has an answer only as an auto-save, as after a crash, so that its summary calls the
+   * question unanswered. Leaves out behaviours with a "Check" button, where it does so until that is pressed.
    */
   protected isAutoSaved(question: QuizQuestion, answers: Answers): boolean {
     const { $qxQuestionDelegate: types } = this.qx
@@ -86,7 +86,7 @@ export class AttemptSession {
     return !!given.answer || types.isGradableResponse(question, given) === true
   }
 
-  /** Of the page's form the answers that its user has given; see `PageAnswers`. */
+  /** Picks the answers of the page's form that have to be saved; see `PageAnswers`. */
   pickAnswers(form: Answers, needed?: number): Answers {
     return this.#page.pick(form, needed)
   }
@@ -116,9 +116,8 @@ export class AttemptSession {
   }
 
   /**
-   * Resolves to whether a time-up came too early by the site's clock. If questions were answered elsewhere
-   * meanwhile, it saves the other answers, and then rejects with a text. So it does when the answers come too
-   * late.
+   * Submits answers. Resolves to whether a time-up came too early by the site's clock. Rejects with a text if
+   * the answers come too late or, once the others are saved, if questions were answered elsewhere meanwhile.
    */
   async processAttempt(answers: Answers, ending: Ending = {}): Promise<boolean> {
     const isEnding = !!ending.finish || !!ending.timeup
@@ -127,7 +126,7 @@ export class AttemptSession {
     let hasReply = true
     const submit = () =>
       this.#submit(answers, ending).catch(async (failure) => {
-        // The reply was lost, or the site has ended the attempt by itself.
+        // If the state has changed, only the reply was lost, or the site has ended the attempt by itself.
         const state = isEnding ? await this.#readState() : undefined
         if (!state || state === attempt.state) throw failure
         hasReply = false
@@ -160,8 +159,8 @@ export class AttemptSession {
   }
 
   /**
-   * Stores answers on the device, whose synchronisation sends them if the window ends before the site has them.
-   * Resolves to whether they are there.
+   * Stores answers on the device, whose synchronisation sends them if the window closes before the site has
+   * them. Resolves to whether they are stored.
    */
   keep(answers: Answers): Promise<boolean> {
     const { quiz, attempt, questions, siteId } = this
@@ -171,14 +170,14 @@ export class AttemptSession {
     )
   }
 
-  /** The device has the answers until the site has taken or refused them. A failure tells if it still has. */
+  /** Keeps answers on the device while they are sent. A failure says whether they are still there. */
   protected async keepWhile<T>(answers: Answers, send: () => Promise<T>): Promise<T> {
     if (isEmpty(answers)) return send()
     const { attempt, siteId } = this
     const slots = [...classifyAnswersInQuestions(answers).keys()]
     const isKept = await this.keep(answers)
     const drop = async () => {
-      // A newer save has put newer answers there.
+      // Leaves the newer answers that another save has stored in their place.
       if (answers !== this.#latestKept) return
       await this.device
         .removeQuestions(attempt.id, slots, siteId)
@@ -190,7 +189,7 @@ export class AttemptSession {
       return outcome
     } catch (failure) {
       const { wserror, advice } = toWriteFailure(failure)
-      // A hidden quiz may be shown again.
+      // A refusal with advice may end, as for a hidden quiz. So the answers stay.
       if (wserror && !advice) await drop()
       if (wserror || !isKept) throw failure
       const kept: WriteFailure = { error: failure, wserror, advice: 'qx.core.datastoredoffline' }
@@ -209,7 +208,7 @@ export class AttemptSession {
     return this.#submissions.submit(answers, send, ending?.timeup)
   }
 
-  /** The newer answers stay, unless the user changes those in the form once more after reading this. */
+  /** Tells which questions were answered elsewhere. The newer answers stay until the user changes them. */
   async #keepNewer(outdated: QuizQuestion[], answers: Answers, isOver = false) {
     const lost = classifyAnswersInQuestions(answers)
     for (const slot of lost.keys()) {
@@ -222,7 +221,7 @@ export class AttemptSession {
     return isOver ? told.catch((reason) => this.#tellLoss(reason, lost, isOver)) : told
   }
 
-  /** When the time is up, the page closes, and with it what was typed there. */
+  /** Quotes the lost texts, in a dialog of its own if the time is up, since the page then closes. */
   #tellLoss(reason: string, lost: AnswerGroups, isOver: boolean) {
     const text = withUnsentText(reason, ...textsOf(lost))
     return isOver ? this.qx.$qxUtil.showErrorModal(text) : Promise.reject(text)

@@ -25,14 +25,14 @@ export interface Outcome<T> {
 }
 
 /**
- * Sends the answers of one page. The site refuses a request as a whole when one of its questions is at another
- * step. If our own submission has brought it there, whose reply was lost, the answers go to the new step. Those
- * that have been answered elsewhere are left out.
+ * Sends the answers of one page. The site refuses a whole request if the sequence check of one question is
+ * outdated. If an earlier submission has caused that, whose reply was lost, the answers get the new sequence
+ * check. Questions that were answered elsewhere are left out.
  */
 export class PageSubmissions {
-  /** As the site got them: each may have moved its questions on. */
+  /** The submissions as the site got them. Each may have increased the sequence checks of its questions. */
   readonly #submitted: Answers[] = []
-  /** The questions that have moved on since the page was read, and whose new step the answers may take. */
+  /** Questions that were read again after the page, whose new sequence checks the answers may take. */
   readonly #steps = new Map<number, QuizQuestion>()
   /** What the site has by an auto-save, which counts when it ends the attempt by itself. */
   #autoSaved?: Answers
@@ -45,8 +45,8 @@ export class PageSubmissions {
   ) {}
 
   /**
-   * Sends an auto-save, and resolves with the questions that were left out. One that a submission has overtaken is
-   * dropped: at the new step, the site would take its old answers for newer ones.
+   * Sends an auto-save, and resolves with the questions that were left out. Drops it if a submission has
+   * overtaken it: with the new sequence checks, the site would take its old answers for newer ones.
    */
   async save(
     answers: Answers,
@@ -92,7 +92,7 @@ export class PageSubmissions {
     }
   }
 
-  /** Whether an earlier press has arrived, although no reply said so: "Check" may count as one more try. */
+  /** Whether an earlier press has arrived, but not its reply. A second "Check" may cost one more try. */
   async hasPressed(answers: Answers, button: Answers): Promise<boolean> {
     const [name] = Object.keys(button)
     const presses = this.#submitted.filter((sent) => name in sent)
@@ -103,7 +103,7 @@ export class PageSubmissions {
     return isNext && showsSubmission([pressed], await this.#asSent(answers))
   }
 
-  /** Lets later answers replace the newer one that the site has. */
+  /** Lets the user's next answer to a question replace the newer one on the site. */
   acceptStep(question: QuizQuestion) {
     this.#steps.set(question.slot, question)
   }
@@ -113,8 +113,8 @@ export class PageSubmissions {
     send: (valid: Answers) => Promise<T>,
     isUp = false,
   ): Promise<Outcome<T>> {
-    // Files may have been added in a browser since the page was read, and its own copies are deleted after some
-    // days. But a site may end an attempt whose time is up as soon as its page is read, without these answers.
+    // Reads the page for its current draft areas: old ones are deleted after some days, and files may have
+    // been added in a browser. Not when the time is up: the read could make the site end the attempt.
     const groups = [...classifyAnswersInQuestions(answers).values()]
     const mayDiffer = this.#submitted.length || groups.some((group) => areasOf(group).length)
     if (!isUp && groups.length && mayDiffer) await this.#updateSteps(answers)
@@ -155,7 +155,7 @@ export class PageSubmissions {
     return extractAnswersFromQuestions(groups)
   }
 
-  /** As the site gets them, which may refuse some characters. */
+  /** As the site gets them: the transport leaves emoji out for a site that refuses them. */
   async #asSent(answers: Answers): Promise<Answers> {
     return (await this.qx.$qxSitesManager.getSite(this.siteId)).asSent(answers)
   }

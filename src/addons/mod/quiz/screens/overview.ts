@@ -28,21 +28,21 @@ export async function readOverview(qx: Services, quiz: QuizRecord, hasFinished =
     quizzes.getQuizAccessInformation(quiz.id),
     quizzes.getAttemptAccessInformation(quiz.id, 0),
     readAttempts(qx, quiz.id, hasFinished),
-    // The player, too, tells which questions it cannot show.
+    // Not essential: the player also tells which questions it cannot show.
     quizzes.getQuizRequiredQtypes(quiz.id).catch(ignore('read the question types', () => [])),
     qx.$qxaModQuizSync.getSyncTime(quiz.id),
   ])
   const standing = { quiz, access, next, attempts }
   const unsupported = findUnsupported(qx, standing, types)
   const isSupported = !unsupported.length && !!quiz.preferredbehaviour
-  // An attempt can be continued without them.
+  // An attempt can be continued even if its results cannot be read.
   const results = attempts.length
     ? await readResults(qx, standing).catch(ignore('read the results', () => 'unread' as const))
     : undefined
   return { ...standing, ...chooseButton(standing, isSupported), unsupported, results, syncTime }
 }
 
-/** Of the attempts only an overdue one shows its end. */
+/** Reads the end only of overdue attempts, as no other shows it. */
 export async function readAttempts(
   qx: Services,
   quizId: number,

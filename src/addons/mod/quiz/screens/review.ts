@@ -36,7 +36,7 @@ export async function readAttempt(qx: Services, { courseid, quizid, attemptid }:
   const showsFeedback =
     columns.showFeedbackColumn && row.finished && options.someoptions.overallfeedback
   const [canReview, feedback] = await Promise.all([
-    // While the site cannot tell, the review itself says what is wrong.
+    // If the site cannot be asked, offers the review, which then shows the failure.
     access.canreviewmyattempts &&
       isGranted(quizzes.getAttemptReview(attempt.id)).catch(
         ignore('ask for the review', () => true),

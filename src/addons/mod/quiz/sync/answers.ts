@@ -14,7 +14,7 @@ import { parseInertly } from '@/core/util/inert'
 
 export const sequenceCheck = ':sequencecheck'
 
-/** Names the copies of an answer's files, which the site makes anew each time it shows the question. */
+/** Fields with the id of a draft area, to which the site copies an answer's files anew for each display. */
 const draftArea = /^attachments$|:itemid$/
 
 /** One question's answers, by names without their prefix. */
@@ -47,7 +47,7 @@ export function extractAnswersFromQuestions(groups: AnswerGroups): Answers {
   )
 }
 
-/** What was typed, as HTML. A choice is a number. */
+/** The texts that the user has typed, as HTML. Leaves out choices, whose values are numbers. */
 export function textsOf(groups: AnswerGroups): string[] {
   return [...groups.values()].flatMap(({ answers }) => {
     const isHtml = Number(answers.answerformat) === 1
@@ -70,7 +70,7 @@ export function isAtStepOf({ sequencecheck }: SiteQuestion, { answers }: AnswerG
   return Number(sequencecheck) === Number(answers[sequenceCheck])
 }
 
-/** A copy of the group with the question's current sequence check, which the site requires, and files. */
+/** A copy of the group with the question's current sequence check and draft areas, as the site requires. */
 export function atStepOf(question: SiteQuestion, group: AnswerGroup): AnswerGroup {
   const { prefix, answers } = group
   const check = question.sequencecheck ?? answers[sequenceCheck]

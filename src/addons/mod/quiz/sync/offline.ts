@@ -64,7 +64,7 @@ export class QuizOffline {
     return this.#attempts.find({ id }, siteId)
   }
 
-  /** Those of the site's user, by ascending id. */
+  /** The waiting attempts of the account's user, by ascending id. */
   async getQuizAttempts(quizid: number, siteId?: string): Promise<WaitingAttempt[]> {
     const userid = (await this.qx.$qxSitesManager.getSite(siteId)).getUserId()
     return this.#attempts.list({ quizid, userid }, siteId)
@@ -132,7 +132,7 @@ export class QuizOffline {
     return this.#modify(attemptId, siteId, (stored) => stored && { ...stored, isCopied: true })
   }
 
-  /** Notes a submission while it is sent, because its reply may be lost. What the site refuses has not arrived. */
+  /** Notes a submission before it is sent, since its reply may be lost. A refusal removes the note. */
   async whileUnconfirmed<T>(
     attemptId: number,
     submission: Answers,
@@ -172,7 +172,7 @@ export class QuizOffline {
     return this.qx.$qxQuestion.removeAttempt(component, attemptId, record, siteId)
   }
 
-  /** The others may be another window's. Without them the attempt goes, too. */
+  /** Keeps answers that another window may have stored. If none are left, removes the attempt, too. */
   async removeQuestions(attemptId: number, slots: number[], siteId?: string): Promise<void> {
     const { $qxQuestion: store } = this.qx
     const waiting = classifyAnswersInQuestions(await this.getAttemptAnswers(attemptId, siteId))
@@ -216,8 +216,8 @@ export class QuizOffline {
   }
 
   /**
-   * A question shows its waiting answer, and not what the site has got since. So a new answer keeps the
-   * sequence check of the waiting one, also when the question was downloaded again in between.
+   * A question shows its waiting answer even if the site has got a newer one from another device. So the next
+   * answer keeps the old sequence check, by which the synchronisation notices the conflict.
    */
   async #onWaitingSteps(attemptId: number, groups: AnswerGroups, siteId?: string) {
     const waiting = classifyAnswersInQuestions(await this.getAttemptAnswers(attemptId, siteId))

@@ -8,14 +8,14 @@ import type { PreflightData } from '../online'
 import { ATTEMPT_ABANDONED, ATTEMPT_OVERDUE, type QuizRecord } from '../wire'
 import { showsSubmission } from './answers'
 
-/** Seconds after the end in which every site still takes what is sent as the time runs out. */
+/** Seconds after an attempt's end in which every site still takes its answers. */
 const latency = 10
 
 export interface Submission {
   quiz: QuizRecord
-  /** As it was before. */
+  /** As it was before the submission. */
   attempt: Attempt
-  /** The attempt's state since then. */
+  /** The attempt's state after the submission. */
   state: string
   /** As the site got them. */
   answers: Answers
@@ -28,9 +28,9 @@ export interface Submission {
 }
 
 /**
- * Whether the site has the answers of a submission. With a reply it has, unless they came after the attempt's
- * end: it then ignores them without a word. When the reply `isLost`, only a look can tell. Where no look is possible,
- * a late reply is taken for a slow one if the answers were sent in time.
+ * Whether the site has the answers of a submission. It also replies when it ignores them because the attempt
+ * has ended. So after a late reply, or when the reply `isLost`, this looks for them in the attempt. If the
+ * user may not see it, answers count as arrived if they were sent in time and the site has replied.
  */
 export async function hasArrived(qx: Services, submission: Submission, isLost = false) {
   const { attempt, state, answers, sentAt = Infinity, preflight, siteId, isLikely } = submission

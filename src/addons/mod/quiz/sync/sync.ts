@@ -86,13 +86,13 @@ export class QuizSync extends ActivitySync<QuizItem, Outcome> {
     const groups = classifyAnswersInQuestions(
       await this.#offline.getAttemptAnswers(waiting.id, siteId),
     )
-    // Earlier versions have stored the fields of a question's text, which answer nothing.
+    // Earlier versions also stored fields that a teacher had put into a question's text. They answer nothing.
     groups.delete(noSlot)
     const isOpen = !!attempt && !isAttemptFinished(attempt.state)
     const sends = isOpen && (groups.size > 0 || waiting.finished)
     const isDone = !isOpen && (await this.#hasArrived(quiz, waiting, attempt, siteId))
     if (!isOpen && !isDone) await this.#warn(run, 'warningattemptfinished', groups)
-    /** It may be due to the quiz, or to a password that only the user knows. So the attempt waits. */
+    /** A refusal may be due to the quiz, or to a missing password. So the attempt waits. */
     const tellRefusal = async (failure: unknown): Promise<never> => {
       const place = this.#offline.placeOf(waiting)
       if (isRefusal(failure)) {
@@ -191,7 +191,7 @@ export class QuizSync extends ActivitySync<QuizItem, Outcome> {
     return kept
   }
 
-  /** Whether the attempt has ended on the site with these answers, by an auto-save or a lost reply. */
+  /** Whether the attempt has ended on the site with these answers, auto-saved or sent without a reply. */
   async #hasArrived(
     quiz: QuizRecord,
     { id, finished, isCopied, unconfirmed }: WaitingAttempt,
@@ -199,7 +199,7 @@ export class QuizSync extends ActivitySync<QuizItem, Outcome> {
     siteId: string,
   ) {
     if (attempt?.state !== ATTEMPT_FINISHED) return false
-    // The site may have closed the attempt itself when its time ran out.
+    // Our submission has ended the attempt, unless the site may have done so because its time ran out.
     const reading = this.qx.$qxaModQuiz.withEndTime(attempt, { siteId, cache: 'never' })
     const isOurs =
       finished && !!unconfirmed?.length && !hasRunOut(quiz, (await lookUp(reading)) ?? attempt)

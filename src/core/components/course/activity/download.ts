@@ -65,7 +65,7 @@ export function useModuleDownload(
     const before = status.value
     const reading = registry.getModuleStatus(module, courseId)
     const found = await reading.catch(ignore('read the status of a download'))
-    // Otherwise an event has brought a newer one.
+    // A status that an event has brought meanwhile is newer.
     if (found && status.value === before) status.value = found
   }
 
@@ -105,7 +105,7 @@ export function useModuleDownload(
     await qx.$qxCourseHelper.prefetchModule(screen, fetching, module, asked, false, courseId)
   }
 
-  /** An earlier download that is still up to date lacks nothing, and offline nobody expects more. */
+  /** Says nothing if the earlier download is up to date, or offline, where nobody expects more. */
   function warnOfMissingFiles(failure: unknown) {
     logFailure('Could not download all files of an activity', failure)
     if (screen.isDestroyed || !app.isOnline() || status.value === qxCoreDownloaded) return
@@ -158,7 +158,7 @@ export function useModuleDownload(
     return isReady
   }
 
-  /** What waits for the texts as well are only files. An older version opens while the site is silent. */
+  /** Resolves once nothing but files is missing. While the site is silent, an older version will do. */
   async function untilReadable(at: Place, handler: ModulePrefetchHandler, hasOld: boolean) {
     const downloading = immediate ? handler.download(at) : handler.prefetch(at, 'playing')
     const readable = handler.untilReadable(at, downloading)
@@ -166,7 +166,7 @@ export function useModuleDownload(
     downloading.catch(warnOfMissingFiles)
   }
 
-  /** It gets from the site what cannot be downloaded, unless the user has closed a form, as for a password. */
+  /** Lets the player get missing files online, unless the user has closed a form, as for a password. */
   function leaveToPlayer(failure: unknown) {
     if (failure === qxCoreDontShowError) throw failure
     warnOfMissingFiles(failure)
@@ -175,7 +175,7 @@ export function useModuleDownload(
   return reactive({
     /** Undefined until it is known. */
     status,
-    /** Whether the user waits for it. A download may also run, or wait for a connection, beside all else. */
+    /** Whether the user waits for the download, which may also run in the background. */
     isBusy: computed(() => pending.value > 0),
     /** Whether an outdated download could not be brought up to date before playing. */
     isUpdateMissed: computed(

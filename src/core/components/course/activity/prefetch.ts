@@ -18,7 +18,7 @@ import type { ActivityService } from './service'
 export abstract class ActivityPrefetch extends ModulePrefetchHandler {
   protected abstract readonly service: ActivityService<object>
 
-  /** Let it fail: the size is then unknown, and a download does not pass for complete. */
+  /** Has to reject if files cannot be listed: the size is then unknown, and no download counts as whole. */
   abstract override getFiles(at: Place): Promise<ContentFile[]>
 
   /**
@@ -57,7 +57,7 @@ export abstract class ActivityPrefetch extends ModulePrefetchHandler {
     return `${revision}#${md5(JSON.stringify(extractDownloadableFilesFromHtml(intro).sort()))}`
   }
 
-  /** After a download has begun an attempt. The update check must not take that for a later change. */
+  /** Call it when a download has begun an attempt, or the update check takes that for a later change. */
   protected noteNewAttempt({ module, site }: Place): Promise<void> {
     return this.qx.$qxFilepool
       .updatePackageDownloadTime(site.getId(), this.component, module.id)

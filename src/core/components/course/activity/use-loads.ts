@@ -22,7 +22,7 @@ export function useLoads<D>(
 ) {
   const screen = useScreenData(first, { failure, shows, update })
   const load = (how: Load = {}): Promise<boolean> => screen.loadWith(() => fetch(how))
-  // A function declaration, which `useScreenData` can get before `load` exists.
+  // Hoisted, since `useScreenData` takes it before `load` exists.
   function update() {
     return load({ cache: 'at-once' })
   }

@@ -35,7 +35,7 @@ export function useScreenSync<Item extends SyncItem, Extra>(
     void showWarnings(item)
   })
   onUnmounted(stop)
-  // Also shows warnings of a run that has changed nothing, since the user has to change the work first.
+  // A run that has sent nothing can leave warnings, too, such as of work that the user has to change first.
   useEvent(qxCoreEventSyncWarningsStored, ({ siteid }) => {
     if (siteid === siteId && !running) void showWaitingWarnings()
   })

@@ -154,9 +154,9 @@ export class CoursePrefetchDelegate extends HandlerRegistry<ModulePrefetchHandle
     const resume = async ({ componentId }: PackageRecord) => {
       const module = await course.getModule(Number(componentId), undefined, undefined, true)
       const file = module.modname === 'resource' ? module.contents?.[0] : undefined
-      // Rejects for a film, which its user may only have played.
+      // Rejects for a large film. Playing one also leaves an interrupted download, which nobody wants.
       if (file) await pool.shouldDownloadBeforeOpen(addressOf(file), file.filesize ?? -1)
-      // Whoever asks for the status of an interrupted download restarts it.
+      // Asking for the status of an interrupted download restarts it.
       await this.getModuleStatus(module, module.course)
     }
     await settleAll(interrupted.map(resume))
@@ -281,7 +281,7 @@ export class CoursePrefetchDelegate extends HandlerRegistry<ModulePrefetchHandle
     })
   }
 
-  /** The same for a whole course. All rows and sections that ask at one time share one check. */
+  /** Like `getCourseUpdates`, for a whole course. All rows and sections that ask at once share one check. */
   async getCourseUpdatesByCourseId(
     courseId: number,
     site = this.#currentSite,

@@ -73,8 +73,8 @@ export class ModulePrefetchHandler implements Handler {
   }
 
   /**
-   * Adjusts a status; `canCheck` tells whether the site's update check stands behind it. It is applied
-   * to its own result, and must leave that as it is.
+   * Adjusts a status; `canCheck` tells whether the site's update check stands behind it. Has to be
+   * idempotent, as it is also applied to its own result.
    */
   determineStatus(status: PackageStatus, canCheck: boolean, _module: CourseModule): PackageStatus {
     const isInDoubt = this.outdatedUnlessChecked && !canCheck && status === qxCoreDownloaded
@@ -152,7 +152,7 @@ export class ModulePrefetchHandler implements Handler {
     return this.#withStatus(at, async (onReadable) => {
       const version = await this.#readAnew(at, download, onReadable)
       const status = await this.qx.$qxFilepool.getPackageCurrentStatus(...this.#packageOf(at))
-      // Whoever plays while the files are on their way may have made the download obsolete.
+      // The user may play before the files have arrived, which can make the download obsolete.
       if (status === qxCoreDownloading) await this.setDownloaded(at, version)
     })
   }
@@ -161,7 +161,7 @@ export class ModulePrefetchHandler implements Handler {
     return withFreshView(at.site, (site) => read({ ...at, site }), onRead)
   }
 
-  /** The package counts as being downloaded from before the first read: a later change outdates it. */
+  /** Marks the package as downloading before the first read, so that any later change outdates it. */
   #withStatus(at: Place, download: (onReadable: () => void) => Promise<void>): Promise<void> {
     const { $qxApp: app, $qxLang: language } = this.qx
     const isRunning = !!this.#downloads.get(this.getUniqueId(at))
@@ -177,7 +177,7 @@ export class ModulePrefetchHandler implements Handler {
         const isOffline = !app.isOnline()
         const status = await this.qx.$qxFilepool.getPackageCurrentStatus(...this.#packageOf(at))
         return this.setPreviousStatusAndReject(at, error).finally(() => {
-          // Otherwise the user has deleted it.
+          // With another status, the user has deleted the download.
           if (isOffline && status === qxCoreDownloading) this.#startAgainOnline(at)
         })
       }
@@ -219,7 +219,7 @@ export class ModulePrefetchHandler implements Handler {
     })
   }
 
-  /** They come anew, because the pool takes its copies for current, such as those of texts seen earlier. */
+  /** Has files without a version downloaded again, since the pool would take any older copy for current. */
   async #expireUnversionedFiles(at: Place): Promise<void> {
     const { $qxFilepool: pool } = this.qx
     const stored = await pool.getPackageCurrentStatus(...this.#packageOf(at))
@@ -332,7 +332,7 @@ export class ModulePrefetchHandler implements Handler {
     return Promise.all(urls.map((url) => this.qx.$qxFilepool.getFileEventNameByUrl(siteId, url)))
   }
 
-  /** The same for those that are queued or being downloaded. */
+  /** Like `getFileEventNames`, for the files that are queued or being downloaded. */
   async getDownloadingFilesEventNames(at: Place): Promise<FileEventName[]> {
     const { $qxFilepool: pool } = this.qx
     const siteId = at.site.getId()

@@ -20,7 +20,7 @@ export interface Note<A, V, M> {
   attempts: SendAttempt<A, V>[]
 }
 
-/** The format before notes had a mark. */
+/** The format of earlier versions, whose notes have no mark. */
 interface OldNote<V> {
   time: number
   /** Absent for work that could not be edited while it waited. */
@@ -104,7 +104,6 @@ export class Journal {
     await this.#change(versionsOf(key), () => ({ versions }))
   }
 
-  /** Removes the notes from before `time`. */
   async removeOlderThan(time: number): Promise<void> {
     const database = this.site.getDb()
     const notes = await database.getAll<{ component: string; id: unknown; time: number }>(store)

@@ -17,9 +17,9 @@ export interface SaveContext {
 
 /** What a save notes about itself, in case the application ends. */
 export interface SaveLog {
-  /** The work as it is now. */
+  /** Logs the work as it is now. */
   keepNow(): Promise<void>
-  /** The work has arrived, so that only its remains are to be removed. */
+  /** Notes that the work has arrived, so that a restart only removes what it has replaced. */
   noteSent(): Promise<void>
 }
 
@@ -55,7 +55,7 @@ export class Keeper<R extends object> {
   /** Puts the work among what waits. */
   async keep(): Promise<void> {
     const { qx, siteId, files } = this.context
-    // A form that its user has left could not show it: the site then decides.
+    // Not once the user has left, as no form could show the reason. The site then decides.
     if (qx.$qxSitesManager.isCurrentSite(siteId)) await this.save.mayWait?.()
     const record = await this.#build()
     await this.#forgetFinished()
@@ -82,7 +82,7 @@ export class Keeper<R extends object> {
         if (key) onceOnly.logged.add(key)
       }
       const keepNow = () => log().catch(ignore('log a save'))
-      // Files go before the log does: a record without its files would wait for ever.
+      // The log ends after the files are deleted, and must not bring back a record that lacks them.
       const dropLogged = (replaced: R[]) =>
         note(store.removal(replaced)).catch(ignore('take a save out of the log'))
       // Waiting work that the form has not shown may be gone once it is this save's turn.
@@ -103,7 +103,7 @@ export class Keeper<R extends object> {
     const keepFiles: KeepFiles = async (folder, files) => {
       const earlier = this.#copies.get(folder)
       const { files: waiting } = this.context
-      // They go with the folder when a synchronisation has sent earlier work that used it.
+      // The copies are deleted with the folder when a synchronisation has sent earlier work that used it.
       const isStored = earlier && isSameList(earlier.files, files)
       if (isStored && (await waiting.hasAll(folder, earlier.stored))) return earlier.stored
       const stored = await waiting.store(folder, files)

@@ -21,7 +21,7 @@ export function markOf(latest: Item[]): Mark {
   return markAt(Math.max(0, ...latest.map(({ created }) => created)), latest)
 }
 
-/** For a list in another order, whose latest items may not be the newest. */
+/** Like `markOf`, for a list in another order, whose first items may not be the newest. */
 export function markAt(time: number, latest: Item[]): Mark {
   return { time, ids: latest.filter(({ created }) => created >= time).map(({ id }) => id) }
 }
@@ -55,7 +55,7 @@ export function wordsAndPicturesOf(html: string): string {
   return wordsOf(html) + pictures.join(' ')
 }
 
-/** The same for a title, which is typed as plain text: sites keep, escape or remove what looks like a tag in it. */
+/** Like `isSameText`, for a title. It is typed as plain text, of which sites keep, escape or remove tags. */
 export function isSameTitle(onSite: string, typed: string): boolean {
   const withoutTags = typed.replace(/<(?!\s)[^>]*>?/g, '')
   const readings = [typed, escapeHTML(typed), escapeHTML(withoutTags)]

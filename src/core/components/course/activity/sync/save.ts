@@ -23,7 +23,7 @@ export interface Save<R extends object, A> {
   store: WaitingStore<R>
   /** Matches the waiting records that are removed once this work is sent or stored. */
   replaces?: Partial<R> | Partial<R>[]
-  /** Matches waiting records that go with those, although the form has shown none of them. */
+  /** Matches further records to remove like `replaces`, although the form has shown none of them. */
   outdates?: Partial<R>
   /**
    * The replaced record as the form was filled from it, or the fields that count; "nothing" for a form that
@@ -42,7 +42,7 @@ export interface Save<R extends object, A> {
    * thing on the site. As long as one of them is left, this work waits too.
    */
   follows?(record: R): boolean | Promise<boolean>
-  /** Hears what became of that work. It may reject, and the save is then refused. */
+  /** Gets the outcome of sending what `follows` has picked. If it rejects, the save is refused. */
   onFollowed?(earlier: SyncResult): Promise<void>
   /** The key under which `send` uses `sendOnce`, if it does. */
   key?: string
@@ -93,7 +93,7 @@ export function sendOrKeep<R extends object, A>(
         if (isOffline && qx.$qxApp.isOnline()) qx.$qxCronDelegate.catchUpSoon()
         return { sent: false }
       }
-      // What waits may have changed meanwhile.
+      // Logs the work again, since the records that it replaces may have changed before its turn.
       await keepNow()
       const sending = send(context, save, keepNow)
       const site = await qx.$qxSitesManager.getSite(siteId)
@@ -103,9 +103,9 @@ export function sendOrKeep<R extends object, A>(
       // No form is left to show a refusal: the next synchronisation stores a warning.
       const result = await (isKept ? sending.catch(ignore('send what is kept', notSent)) : sending)
       if (!result.sent) {
-        // What was learned on the way belongs to the record.
+        // Stores the record again, with what `send` has learned.
         await (isKept ? promiseWorks(keeper.keep()) : keeper.keep())
-        // The device is online, so it was only a hiccup.
+        // The device is online, so the failure may soon be over.
         qx.$qxCronDelegate.catchUpSoon()
         return result
       }
@@ -119,8 +119,8 @@ export function sendOrKeep<R extends object, A>(
 const notSent = () => ({ sent: false }) as const
 
 /**
- * Resolves with `sent: false` after a failure that lets the work wait. So does any other when its user has left,
- * and no form would show it: the next synchronisation tries again, and stores a warning of a refusal.
+ * Resolves with `sent: false` after a failure that lets the work wait. So does any failure once the user has
+ * left the account: no form could show it, and the next synchronisation tries again.
  */
 async function send<R extends object, A>(
   { files, qx, siteId }: SaveContext,

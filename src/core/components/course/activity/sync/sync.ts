@@ -146,7 +146,7 @@ export abstract class ActivitySync<Item extends SyncItem, Extra = object> extend
       return result
     }
     const told = saving.then(tell, async (refusal) => {
-      // Something newer on the site, which the screens do not show yet, may have been the reason.
+      // Has the screens load again, as something newer that they do not show yet may be the reason.
       await this.noteChange(siteId)
       throw refusal
     })
