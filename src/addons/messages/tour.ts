@@ -49,7 +49,7 @@ export default {
     await app.see('has blocked you')
     await app.stop('refused')
     await app.click('OK')
-    // The refused text stays in its field, and leaving it there would have to be confirmed.
+    // The field still has the refused text, and the application would ask before it leaves the screen.
     await app.fill('New message', '')
     await app.click('View profile', 'Add contact')
     await app.find('Remove contact')

@@ -1,4 +1,4 @@
-/** Somebody enrolled in a course. The older function names the id and the picture differently. */
+/** Somebody enrolled in a course. Old sites send `userid` and `profileimgurl` for the id and the picture. */
 export interface EnrolledUser {
   id?: number
   userid?: number

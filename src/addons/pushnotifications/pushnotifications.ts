@@ -50,7 +50,7 @@ export class PushNotifications implements UnreadCounters {
     return this.registerDeviceOnKelvra()
   }
 
-  /** Rejects with nothing without a current site, a token or a mobile device. */
+  /** Tells the site the phone's push token. Rejects, without a reason, if site, phone or token is missing. */
   async registerDeviceOnKelvra(): Promise<unknown> {
     const { $qxApp: app, $qxSite: site, qxCoreConfigConstants: configuration } = this.qx
     const device = app.getDevice()

@@ -38,7 +38,7 @@ export class DatetimeType extends FieldType {
   readonly type = 'datetime'
   protected readonly component = defineAsyncComponent(() => import('./ui/DatetimeField.vue'))
 
-  /** Seconds. */
+  /** The date that the user has entered, in seconds since 1970. */
   protected toValue(model: FieldModel, name: string, field: ProfileField) {
     const parts = hasTimeInput(field) ? ['date', 'time'] : ['date']
     const typed = parts.map((part) => model[`${name}_${part}`])

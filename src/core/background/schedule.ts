@@ -33,7 +33,7 @@ export interface PeriodicTask {
   usesNetwork?(): boolean
   /** Whether it obeys the setting to synchronise on Wi-Fi only; it does when absent. */
   isSync?(): boolean
-  /** Whether the user can start it from the settings; as `isSync` says when absent. */
+  /** Whether it runs when the user synchronises from the settings. When absent, `isSync` decides. */
   canManualSync?(): boolean
 }
 

@@ -22,7 +22,7 @@ export const migration: Module = {
   },
 }
 
-/** Keeps `migration/sites.json` up to date. */
+/** Keeps a JSON copy of the stored accounts, without their tokens, in the application's folder. */
 export const sitesFile: Module = {
   name: 'qx.core.sitesfile',
   run(qx) {

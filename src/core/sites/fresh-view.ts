@@ -39,7 +39,10 @@ export async function withFreshView<T>(
   }
 }
 
-/** Waits for the files. For the id of a view it resolves at once, as `withFreshView` waits for them. */
+/**
+ * Waits until the files have arrived. With the id of a fresh view it resolves at once: `withFreshView`, which
+ * made the view, waits for them instead.
+ */
 export async function letFollow(siteId: string, files: Promise<void>): Promise<void> {
   const view = views.get(siteId.split(separator)[1])
   if (!view) return files

@@ -25,7 +25,7 @@ test.each([
 describe('with a site', () => {
   const app = setUpActivityTests()
 
-  /** A room of the account that is signed in now, whose timer the test runs by hand. */
+  /** Enters a chat room as the user who is signed in now. `tick` runs the room's timers. */
   async function enterRoom() {
     const site = await app.qx.$qxSitesManager.getSite()
     const timers = new Set<() => unknown>()

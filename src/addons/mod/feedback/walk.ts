@@ -1,4 +1,4 @@
-/** A list that the site hands out in pages: the entries of one page, and the total of all pages. */
+/** One page of a list on the site: the page's entries, and how many entries the whole list has. */
 type PagedList<Entry> = [entries: Entry[], total: number]
 
 /**

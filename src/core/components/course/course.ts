@@ -293,7 +293,7 @@ export class Course {
     await (await this.#site(siteId)).invalidateWsCacheForKey(cacheKeys.module(moduleId))
   }
 
-  /** Invalidates the contents that modules share in `loadListedContents`. */
+  /** Invalidates the answer from which `loadListedContents` takes the contents of all modules of a course. */
   async invalidateListedContents(courseId: number): Promise<void> {
     await (await this.#site()).invalidateWsCacheForKey(cacheKeys.contents(courseId))
   }

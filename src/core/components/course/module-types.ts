@@ -1,4 +1,4 @@
-/** Stands in for the module types that a site's plug-ins add. */
+/** Module types that the application does not know are shown with the name and icon of this one. */
 export const fallbackModuleType = 'external-tool'
 
 const knownTypes = new Set(

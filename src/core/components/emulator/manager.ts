@@ -1,7 +1,7 @@
 import type { Services } from '@/kernel/services'
 import { allPromises } from '@/core/util/promises'
 
-/** Loads the emulations, before any other start-up process. */
+/** Loads the emulations of a phone's native plug-ins, before any other start-up process. */
 export class EmulatorManager {
   constructor(private readonly qx: Services) {}
 

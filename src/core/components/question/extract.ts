@@ -48,7 +48,7 @@ const redoPlaces = [
   ['infoHtml', `${redoButton}, ${tryAgainButton}`],
 ] as const
 
-/** Moves the first "redo" or "try again" button to the behaviour's buttons. */
+/** Moves the first "redo" or "try again" button from the question's HTML to its `behaviourButtons`. */
 export function extractQbehaviourRedoButton(question: ShownQuestion) {
   for (const [field, selector] of redoPlaces) {
     const root = parseInertly(question[field] ?? '')

@@ -23,7 +23,7 @@ export type OutputComponent = {
   notifications: OutputPreference[]
 }
 
-/** The `preferences` of both the message and the notification preferences. */
+/** How a user gets messages, or notifications: the site sends both settings in this form. */
 export type OutputPreferences = {
   disableall: number | boolean
   processors: { name: string; displayname: string; hassettings: boolean }[]

@@ -174,7 +174,7 @@ export class SitesManager {
     try {
       await this.#remove(site)
     } finally {
-      // Last, because a listener may reload the page.
+      // Only after the removal, which would be cut short if a listener reloads the page.
       if (isCurrent) this.qx.$qxEvents.trigger(qxCoreEventLogout, siteId)
     }
     this.qx.$qxEvents.trigger(qxCoreEventAccountEnded, site)

@@ -3,7 +3,7 @@ import { stripUnicode } from '@/core/text/characters'
 import { isBlank } from '@/core/text/markup'
 import type { CallParams } from '../types'
 
-/** Thrown when Unicode cleaning would leave nothing of a text. */
+/** Thrown for a text that has only characters that the site cannot store, such as emoji. */
 export class EmptyTextError extends ExpectedError {}
 
 /**

@@ -105,8 +105,9 @@ export class SiteClocks {
   }
 
   /**
-   * After a jump of the device's clock, finds out whether the device has slept. Some systems stop
-   * `performance.now()` meanwhile. `leads` are those from before the jump: an answer may have come since.
+   * Called when the device's clock has jumped: it was set, or the device has slept. Some systems stop
+   * `performance.now()` during sleep, so the sites' clocks are put forward by that time. `leads` are those
+   * from before the jump, since an answer may have corrected a clock already.
    */
   async #catchUp(leads: Map<string, number>) {
     const before = this.#slept

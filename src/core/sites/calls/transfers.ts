@@ -17,7 +17,7 @@ export interface DownloadedFile extends FileEntry {
   extension: string | undefined
   /** Bytes. */
   size: number
-  /** Whether it may be the login page of a network. */
+  /** Whether it is a web page, and so may be the login page of a Wi-Fi network in place of the file. */
   isDoubtful: boolean
 }
 

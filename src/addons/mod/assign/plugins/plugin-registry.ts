@@ -22,7 +22,7 @@ export interface PluginHost {
 export interface PluginHandler<Owner> extends Handler {
   isEnabledForEdit?(): Awaitable<boolean>
   getPluginName?(plugin: Plugin): string
-  /** A name in the registry's `components`; without one the container shows text and files itself. */
+  /** Which of the registry's `components` shows the plug-in. If none does, its text and files are shown. */
   getDirectiveName?(plugin: Plugin, edit: boolean): string | false
   getPluginFiles?(
     assign: Assignment,

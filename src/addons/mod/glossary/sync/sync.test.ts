@@ -58,7 +58,7 @@ test.each([
 })
 
 test('an entry whose answer is lost is no duplicate of itself', async () => {
-  // Another server of the site has just changed an entry. Its clock is ahead.
+  // An old entry has a later time than the new one will get, from a server whose clock is ahead.
   const [{ id }] = (await practiceSite.state()).glossaryEntries
   await practiceSite.change({ glossaryEntries: { [id]: { timemodified: timestamp() + 60 } } })
   await practiceSite.fault({ on: add, lose: true, times: 1 })

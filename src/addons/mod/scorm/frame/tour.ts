@@ -4,7 +4,7 @@ export const onlyWidth = 1200
 
 const title = 'Safe in the laboratory'
 
-/** Plays a package that tries to reach the application, and closes the window on it. */
+/** Runs a package that tries to reach the application, and reloads the page meanwhile. Returns any faults. */
 export async function findLeaks(app: Visitor): Promise<string[]> {
   const sco = app.page.frameLocator('.qxa-scorm-stage iframe').frameLocator('iframe')
   const slides = sco.frameLocator('frame')
