@@ -67,7 +67,7 @@ const base: Module = {
   configure(qx) {
     qx.$qxApp.registerStores([
       { name: qxCoreConfigStore, keyPath: 'name' },
-      { name: qxCoreSitesStore, keyPath: 'id' },
+      { name: qxCoreSitesStore, keyPath: 'id', indexes: [{ name: 'loggedout' }] },
       { name: qxCoreCurrentSiteStore, keyPath: 'id' },
     ])
     qx.$qxNavigation.states.add(redirectState)

@@ -103,8 +103,12 @@ export function startOn(machine: TestMachine, services: Record<string, unknown> 
       $qxSitesFactory: { registerStores: registerStores(schemas.site) },
       $qxSitesManager: {
         getSite: async () => ({ isLoggedOut: () => false }),
-        getSiteDb: async (id: string) => qx.$qxDB.getDB(`${machine.storage}-${id}`, schemas.site),
+        getSiteDb: async (id: string) =>
+          qx.$qxDB.getDB(`${machine.storage}-${id}`, schemas.site, {
+            beforeWork: () => qx.$qxIdleAccounts.use(id),
+          }),
         getSitesIds: async () => ['current', 'other'],
+        isCurrentSite: (id: string) => id === 'current',
       },
       ...services,
     },

@@ -221,9 +221,11 @@ export class Calendar {
     await Promise.all(events.map(schedule))
   }
 
-  /** Schedules the coming window of every stored site. One that fails does not stop the others. */
+  /** Schedules the coming window of every account. One that fails does not stop the others. */
   async scheduleAllSitesEventsNotifications(): Promise<void> {
-    const siteIds = await this.qx.$qxSitesManager.getSitesIds()
+    if (!this.qx.$qxLocalNotifications.isAvailable()) return
+    // A logout has removed the reminders of the others.
+    const siteIds = await this.qx.$qxSitesManager.getSignedInIds()
     await allPromises(siteIds.map((siteId) => this.scheduleSiteEventsNotifications(siteId)))
   }
 

@@ -11,7 +11,12 @@ export const calendar: Module = {
   services: { $qxaCalendar: Calendar, $qxaCalendarHandlers: CalendarHandlers },
   configure(qx) {
     qx.$qxSitesFactory.registerStores([
-      { name: qxaCalendarEventsStore, keyPath: 'id', indexes: [{ name: 'notificationtime' }] },
+      {
+        name: qxaCalendarEventsStore,
+        keyPath: 'id',
+        indexes: [{ name: 'notificationtime' }],
+        holdsNoWork: true,
+      },
     ])
     qx.$qxUpdateManager.registerStep({ version: 2017, site: () => import('./migration') })
     qx.$qxNavigation.states.add(

@@ -41,6 +41,11 @@ export class BadgeRecords {
     return record?.number || 0
   }
 
+  async listTotals(siteIds: string[]): Promise<UnreadCount[]> {
+    const totals = await this.#database.whereEqual<BadgeRecord>(badgeStore.name, 'addon', siteTotal)
+    return totals.filter(({ siteid }) => siteIds.includes(siteid)).map(({ number }) => number)
+  }
+
   async set(siteid: string, addon: string, number: UnreadCount): Promise<void> {
     await this.#database.insert(badgeStore.name, { siteid, addon, number })
   }

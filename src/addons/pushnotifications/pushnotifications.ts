@@ -112,8 +112,7 @@ export class PushNotifications implements UnreadCounters {
   updateAppCounter(): Promise<number> {
     return this.#inTurn(async () => {
       const siteIds = await this.qx.$qxSitesManager.getSitesIds()
-      const totals = await Promise.all(siteIds.map((id) => this.getSiteCounter(id)))
-      const total = toWholeNumber(addCounts(totals))
+      const total = toWholeNumber(addCounts(await this.#badges.listTotals(siteIds)))
       await getPushPlugin(this.qx).setBadgeNumber(total)
       return total
     })

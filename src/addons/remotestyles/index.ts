@@ -35,7 +35,12 @@ export const remoteStyles: Module = {
   run(qx) {
     const { $qxaRemoteStyles: styles, $qxEvents: events, $qxSitesManager: sites } = qx
 
-    events.on(qxCoreEventLogin, () => styles.enable())
+    events.on(qxCoreEventLogin, () => {
+      // The start has left out those of logged-out accounts.
+      const siteId = sites.getCurrentSite()?.getId() ?? ''
+      styles.addSite(siteId).catch(ignore('load the site styles'))
+      styles.enable()
+    })
     events.on(qxCoreEventLogout, () => styles.clear())
     events.on(qxCoreEventSiteDeleted, (site) => styles.removeSite(site.getId()))
     events.on(qxCoreEventSiteUpdated, (siteId) => {

@@ -24,7 +24,7 @@ export interface SiteStyles {
 }
 
 /**
- * Sites' custom style sheets: one `<style>` element per stored site, of which only the current
+ * Sites' custom style sheets: one `<style>` element per account, of which only the current
  * site's is enabled.
  */
 export class RemoteStyles {
@@ -131,7 +131,7 @@ export class RemoteStyles {
   }
 
   async _preloadSites(): Promise<void> {
-    const siteIds = await this.qx.$qxSitesManager.getSitesIds()
+    const siteIds = await this.qx.$qxSitesManager.getSignedInIds()
     await allPromises(siteIds.map((siteId) => this.addSite(siteId)))
   }
 

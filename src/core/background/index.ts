@@ -7,6 +7,7 @@ import {
   qxCoreEventLogout,
   qxCoreEventOnlineStatusChanged,
   qxCoreEventSiteBack,
+  qxCoreEventSiteDeleted,
   qxCoreEventSiteUpdated,
 } from '@/core/events'
 import { Clock } from './clock'
@@ -20,6 +21,7 @@ import {
   qxCoreNotificationsComponentsStore,
   qxCoreNotificationsSitesStore,
 } from './notifications/codes'
+import { IdleAccounts, qxCoreIdleAccountsStore } from './idle-accounts'
 import { CronDelegate, qxCoreCronStore } from './schedule'
 import { Sync } from './sync'
 import { SyncBlock } from './sync-block'
@@ -41,6 +43,7 @@ export const background: Module = {
   services: {
     $qxClock: Clock,
     $qxCronDelegate: CronDelegate,
+    $qxIdleAccounts: IdleAccounts,
     $qxLocalNotifications: LocalNotifications,
     $qxSync: Sync,
     $qxSyncBlock: SyncBlock,
@@ -51,18 +54,19 @@ export const background: Module = {
   configure(qx) {
     qx.$qxApp.registerStores([
       { name: qxCoreCronStore, keyPath: 'id' },
+      { name: qxCoreIdleAccountsStore, keyPath: 'id' },
       { name: qxCoreNotificationsSitesStore, keyPath: 'id', indexes: [{ name: 'code' }] },
       { name: qxCoreNotificationsComponentsStore, keyPath: 'id', indexes: [{ name: 'code' }] },
       { name: qxCoreNotificationsTriggeredStore, keyPath: 'id' },
     ])
     qx.$qxSitesFactory.registerStores([
-      { name: qxCoreSynchronizationStore, keyPath: ['component', 'id'] },
-      { name: qxCoreSynchronizationWarningsStore, keyPath: ['component', 'id'] },
+      { name: qxCoreSynchronizationStore, keyPath: ['component', 'id'], holdsNoWork: true },
+      { name: qxCoreSynchronizationWarningsStore, keyPath: ['component', 'id'], holdsNoWork: true },
       { name: qxCoreUnfinishedSavesStore, keyPath: 'id' },
     ])
   },
   run(qx) {
-    const { $qxCronDelegate: cron, $qxEvents: events } = qx
+    const { $qxCronDelegate: cron, $qxEvents: events, $qxIdleAccounts: idleAccounts } = qx
     events.on(qxCoreEventOnlineStatusChanged, (isOnline) => {
       if (!isOnline) return
       cron.startNetworkHooks()
@@ -70,6 +74,8 @@ export const background: Module = {
     })
     void qx.$qxApp.ready().then(() => cron.catchUpSoon())
     events.on(qxCoreEventLogin, () => {
+      // A SCORM package saves while its window closes, which is too late to wait for a Web Lock.
+      idleAccounts.use(qx.$qxSite.getId() ?? '')?.catch(ignore('note that an account is used'))
       cron.catchUpSoon()
       // Else the browser may delete accounts and waiting work when the disk runs full. It refuses
       // this to pages that are hardly used yet, so ask each time.
@@ -85,6 +91,9 @@ export const background: Module = {
       qx.$qxLocalNotifications
         .cancelSiteNotifications(site.getId())
         .catch(ignore('cancel the notifications of an account that has ended'))
+    })
+    events.on(qxCoreEventSiteDeleted, (site) => {
+      idleAccounts.forget(site.getId()).catch(ignore('forget a deleted account'))
     })
     connectToDevice(qx)
   },

@@ -184,13 +184,13 @@ export class Synchroniser {
     return isNeeded ? synchronise() : undefined
   }
 
-  /** Does the work of a periodic task on one site or, when none is named, on every stored one. */
+  /** Does the work of a periodic task on one site or, when none is named, on every one where work may wait. */
   protected async onEachSite(
     siteId: string | undefined,
     work: (siteId: string) => Promise<unknown>,
   ): Promise<void> {
     if (!this.qx.$qxApp.isOnline()) return Promise.reject()
-    const siteIds = siteId ? [siteId] : await this.qx.$qxSitesManager.getSitesIds()
+    const siteIds = siteId ? [siteId] : await this.qx.$qxIdleAccounts.listOthers()
     await completeAll(siteIds.map((id) => work(id)))
   }
 

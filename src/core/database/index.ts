@@ -19,6 +19,11 @@ export interface StoreChange {
   put?: object[]
 }
 
+interface DatabaseOptions {
+  /** Called before each write to a store that can hold work; the write waits for what it returns. */
+  beforeWork?(): Promise<void> | undefined
+}
+
 /** A change that `note` keeps in memory, because a full disk has not taken it. */
 interface UnstoredNote {
   /** The JSON of the stored record that the change applies to; absent if there was none. */
@@ -37,11 +42,16 @@ export class Databases {
   constructor(private readonly qx: Services) {}
 
   /** The database need not be open yet: operations wait for it. */
-  getDB(name: string, schema: DatabaseSchema, _options?: object, forceNew = false): DBHandle {
+  getDB(
+    name: string,
+    schema: DatabaseSchema,
+    options: DatabaseOptions = {},
+    forceNew = false,
+  ): DBHandle {
     const known = this.#handles.get(name)
     const isUsable = known && (!known.isClosed || this.#deleting.has(name))
     if (isUsable && !forceNew) return known
-    const handle = new DBHandle(name, schema, this.qx.$qxLog.getInstance('$qxDB'))
+    const handle = new DBHandle(name, schema, this.qx.$qxLog.getInstance('$qxDB'), options)
     this.#handles.set(name, handle)
     return handle
   }
@@ -71,6 +81,7 @@ export class DBHandle {
     private readonly name: string,
     private readonly schema: DatabaseSchema,
     private readonly log: Logger,
+    private readonly options: DatabaseOptions,
   ) {
     this.#open().catch((error) => this.log.error(`Error opening database ${name}`, error))
   }
@@ -108,6 +119,17 @@ export class DBHandle {
     return this.#run('hasStore', (database) => database.objectStoreNames.contains(store))
   }
 
+  /** Whether any store that can hold work has a record, also one that the schema does not know. */
+  hasWork(): Promise<boolean> {
+    return this.#run('count', async (database) => {
+      const stores = [...database.objectStoreNames].filter((name) => this.#canHoldWork(name))
+      if (!stores.length) return false
+      const transaction = database.transaction(stores)
+      const counts = stores.map((name) => transaction.objectStore(name).count())
+      return (await Promise.all(counts)).some((count) => count > 0)
+    })
+  }
+
   async get<T>(store: string, key: unknown): Promise<T> {
     const found = await this.find<T>(store, key)
     return found === undefined ? Promise.reject() : found
@@ -122,6 +144,13 @@ export class DBHandle {
     return this.#query(store, [])
   }
 
+  /** The keys of all records, or of those with a value in an index. */
+  keys(store: string, index?: string, value?: IDBValidKey): Promise<IDBValidKey[]> {
+    return this.#run('query', (database) =>
+      index ? database.getAllKeysFromIndex(store, index, value) : database.getAllKeys(store),
+    )
+  }
+
   /** Calls back with every record of the store. */
   async each<T>(store: string, callback: (record: T) => void): Promise<void> {
     for (const record of await this.getAll<T>(store)) callback(record)
@@ -131,7 +160,7 @@ export class DBHandle {
   insert(store: string, record: object, key?: IDBValidKey): Promise<unknown> {
     // Copy now: the caller may mutate the record, and a reactive proxy cannot be cloned.
     const plain = copy(record)
-    return this.#run('put', async (database) => {
+    return this.#write('put', [store], async (database) => {
       const writable = this.#writable(database, store)
       return (await commit(writable, [writable.put(plain, key)]))[0]
     })
@@ -145,8 +174,8 @@ export class DBHandle {
   /** Changes several stores in one transaction: all of it happens, or nothing. */
   transact(changes: StoreChange[]): Promise<void> {
     const plain = copy(changes)
-    return this.#run('put', async (database) => {
-      const stores = plain.map(({ store }) => store)
+    const stores = plain.map(({ store }) => store)
+    return this.#write('put', stores, async (database) => {
       const isStrict = stores.some((store) => this.#strictStores.has(store))
       const durability = isStrict ? 'strict' : 'default'
       const transaction = database.transaction(stores, 'readwrite', { durability })
@@ -196,7 +225,7 @@ export class DBHandle {
     keys: unknown[],
     change: (record: T) => T,
   ): Promise<T[]> {
-    return this.#run('put', async (database) => {
+    return this.#write('put', [store], async (database) => {
       const writable = this.#writable(database, store)
       const read = keys.map((key) => writable.get(key as IDBValidKey))
       const found = (await Promise.all(read)).filter((record) => record !== undefined)
@@ -212,7 +241,7 @@ export class DBHandle {
     condition: Condition | [],
     change: (record: T) => T,
   ): Promise<void> {
-    await this.#run('put', async (database) => {
+    await this.#write('put', [store], async (database) => {
       const writable = this.#writable(database, store)
       const records = (await this.#select(writable, condition)) as T[]
       const changed = records.map((record) => change(record))
@@ -239,7 +268,7 @@ export class DBHandle {
     key: unknown,
     change: (stored: T | undefined) => T | undefined,
   ): Promise<T | undefined> {
-    return this.#run('put', async (database) => {
+    return this.#write('put', [store], async (database) => {
       const writable = this.#writable(database, store)
       const stored = this.#withNote<T>(store, key, await writable.get(key as IDBValidKey))
       const next = change(stored)
@@ -274,7 +303,7 @@ export class DBHandle {
   }
 
   async removeAll(store: string): Promise<void> {
-    await this.#run('clear', (database) => database.clear(store))
+    await this.#write('clear', [store], (database) => database.clear(store))
   }
 
   /** The matching records, ordered by a field and cut off at a limit. */
@@ -309,7 +338,7 @@ export class DBHandle {
   /** Sets fields on every matching record; the values must hold the store's key. */
   update(store: string, values: object, condition: Condition | [] = []): Promise<number> {
     const plain = copy(values)
-    return this.#run('update', async (database) => {
+    return this.#write('update', [store], async (database) => {
       this.#requireKeyFields(store, plain)
       const writable = this.#writable(database, store)
       const records = await this.#select(writable, condition)
@@ -342,6 +371,20 @@ export class DBHandle {
     const select = (database: IDBPDatabase) =>
       this.#select(database.transaction(store).store, condition, enough) as Promise<T[]>
     return this.#run('query', select)
+  }
+
+  /** Nothing may come between the question and the transaction, so the connection is opened before. */
+  #write<T>(operation: string, stores: string[], write: Work<T>): Promise<T> {
+    return this.#run(operation, (database) => {
+      const { beforeWork } = this.options
+      const isWork = beforeWork && stores.some((name) => this.#canHoldWork(name))
+      const waiting = isWork && beforeWork()
+      return waiting ? waiting.then(async () => write(await this.#open())) : write(database)
+    })
+  }
+
+  #canHoldWork(store: string): boolean {
+    return !this.#storeSchema(store)?.holdsNoWork
   }
 
   async #run<T>(operation: string, run: Work<T>): Promise<T> {

@@ -11,6 +11,11 @@ export interface StoreSchema {
   name: string
   keyPath: string | string[]
   indexes?: IndexSchema[]
+  /**
+   * Nothing in it waits for the site. As long as all other stores of an account are empty, no synchronisation
+   * looks into its database.
+   */
+  holdsNoWork?: boolean
 }
 
 export interface DatabaseSchema {

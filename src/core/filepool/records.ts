@@ -21,7 +21,7 @@ const day = 24 * 60 * 60_000
 export const qxFilepoolFolder = 'filepool'
 
 export const siteStores: StoreSchema[] = [
-  { name: qxFilepoolStore, keyPath: 'fileId' },
+  { name: qxFilepoolStore, keyPath: 'fileId', holdsNoWork: true },
   {
     name: qxFilepoolLinksStore,
     keyPath: ['fileId', 'component', 'componentId'],
@@ -30,9 +30,10 @@ export const siteStores: StoreSchema[] = [
       { name: 'component' },
       { name: 'componentAndId', keyPath: ['component', 'componentId'] },
     ],
+    holdsNoWork: true,
   },
-  { name: qxFilepoolPackagesStore, keyPath: 'id' },
-  { name: filesGivenUpStore, keyPath: 'fileId' },
+  { name: qxFilepoolPackagesStore, keyPath: 'id', holdsNoWork: true },
+  { name: filesGivenUpStore, keyPath: 'fileId', holdsNoWork: true },
 ]
 
 /** A file that exceeded a size limit, such as the endless picture of a webcam. */

@@ -17,13 +17,14 @@ export function mirrorSites(qx: Services) {
   const serially = limitTo(1)
 
   async function write() {
-    const records = await stored.all()
-    const tokens = await Promise.all(
-      records
-        .flatMap(({ token, privatetoken }) => [token, privatetoken ?? ''])
-        .map((secret) => secrets.read(secret).catch(ignore('decrypt a token'))),
-    )
-    await qx.$qxFS.writeFile(sitesFilePath, toMaskedJson(records, tokens))
+    const accounts = (await stored.all()).map(async (record) => {
+      const { token, privatetoken = '' } = record
+      const tokens = [token, privatetoken].map((secret) =>
+        secrets.read(secret).catch(ignore('decrypt a token')),
+      )
+      return toMaskedJson(record, await Promise.all(tokens))
+    })
+    await qx.$qxFS.writeFile(sitesFilePath, `[${await Promise.all(accounts)}]`)
   }
 
   const update = () => void serially(write).catch(ignore('write the sites file'))
@@ -34,17 +35,15 @@ export function mirrorSites(qx: Services) {
 }
 
 /** Site information can repeat a token, or hold an earlier one, in a field or in a file's URL. */
-function toMaskedJson(records: SiteRecord[], tokens: (string | undefined)[]): string {
+function toMaskedJson(record: SiteRecord, tokens: (string | undefined)[]): string {
   const maskText = (text: string) =>
     tokens
       .reduce<string>((masked, token) => (token ? masked.replaceAll(token, mask) : masked), text)
       .replace(/(token=)[^&#\s"']+/gi, `$1${mask}`)
 
-  return JSON.stringify(
-    records.map((record) => ({ ...record, token: mask, privatetoken: mask })),
-    (field, value) => {
-      if (/token$/i.test(field)) return mask
-      return typeof value === 'string' ? maskText(value) : value
-    },
-  )
+  const masked = { ...record, token: mask, privatetoken: mask }
+  return JSON.stringify(masked, (field, value) => {
+    if (/token$/i.test(field)) return mask
+    return typeof value === 'string' ? maskText(value) : value
+  })
 }

@@ -18,7 +18,7 @@ export const lesson = defineActivity({
     retakesSchema,
     attemptsSchema,
     finishedInSyncSchema,
-    { name: qxaModLessonPasswordStore, keyPath: 'id' },
+    { name: qxaModLessonPasswordStore, keyPath: 'id', holdsNoWork: true },
   ],
   screens: {
     index: () => import('./screens/index.vue'),

@@ -25,7 +25,7 @@ export const course: Module = {
     qx.$qxChanges.shownBy('completion', 'qxCourse:sections:', 'qxCourse:activitiescompletion:')
     qx.$qxSitesFactory.registerStores([
       checkTimesStore,
-      { name: qxCoreCourseModulesStore, keyPath: 'id' },
+      { name: qxCoreCourseModulesStore, keyPath: 'id', holdsNoWork: true },
     ])
     qx.$qxUpdateManager.registerStep({ version: 2007, site: () => import('./migration') })
     qx.$qxNavigation.states.add(

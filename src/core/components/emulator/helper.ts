@@ -60,7 +60,8 @@ export class EmulatorHelper {
         .schedule({ id: 1, at: new Date(clock.now()), title, text, data }, component, site)
         .catch(ignore('notify of a new item'))
     }
-    await Promise.all((siteId ? [siteId] : await this.qx.$qxSitesManager.getSitesIds()).map(check))
+    const siteIds = siteId ? [siteId] : await this.qx.$qxSitesManager.getSignedInIds()
+    await Promise.all(siteIds.map(check))
   }
 
   /** False when nothing is recorded, or the record cannot be read. */

@@ -45,7 +45,11 @@ export const emulator: Module = {
       },
     ])
     qx.$qxSitesFactory.registerStores([
-      { name: qxCoreEmulatorLastReceivedNotificationStore, keyPath: 'component' },
+      {
+        name: qxCoreEmulatorLastReceivedNotificationStore,
+        keyPath: 'component',
+        holdsNoWork: true,
+      },
     ])
     const { $qxHost: host, $qxHttp: http } = qx
     if (host.isAvailable) http.transport = hostTransport(host, http.transport)

@@ -8,7 +8,7 @@ import { copy, uniqueArray } from '@/core/util/records'
 import type { Preference, Role, User, UserSummary } from './wire'
 
 export const qxCoreUsersStore = 'users'
-export const usersStore: StoreSchema = { name: qxCoreUsersStore, keyPath: 'id' }
+export const usersStore: StoreSchema = { name: qxCoreUsersStore, keyPath: 'id', holdsNoWork: true }
 
 /** Ids come as numbers from answers, and as texts from addresses. */
 type Id = number | string

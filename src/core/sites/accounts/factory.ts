@@ -8,7 +8,9 @@ import type { SiteConfig, SiteInfo } from '../types'
 /** Creates `Site` objects and holds the schema of their databases. */
 export class SitesFactory {
   readonly #schema: DatabaseSchema = {
-    stores: [{ name: qxCoreWSCacheStore, keyPath: 'id', indexes: [{ name: 'key' }] }],
+    stores: [
+      { name: qxCoreWSCacheStore, keyPath: 'id', indexes: [{ name: 'key' }], holdsNoWork: true },
+    ],
   }
 
   constructor(private readonly qx: Services) {}
@@ -40,7 +42,8 @@ export class SitesFactory {
   }
 
   openDb(siteId: string): DBHandle {
-    return this.qx.$qxDB.getDB(databaseName(siteId), this.#schema)
+    const beforeWork = () => this.qx.$qxIdleAccounts.use(siteId)
+    return this.qx.$qxDB.getDB(databaseName(siteId), this.#schema, { beforeWork })
   }
 
   async deleteDb(siteId: string): Promise<void> {

@@ -231,8 +231,13 @@ export class SitesManager {
       }))
   }
 
-  async getSitesIds(): Promise<string[]> {
-    return (await this.#stored.all()).map(({ id }) => id)
+  getSitesIds(): Promise<string[]> {
+    return this.#stored.ids()
+  }
+
+  /** Without those whose users have to sign in again: nothing is shown or fetched for them. */
+  getSignedInIds(): Promise<string[]> {
+    return this.#stored.signedInIds()
   }
 
   async login(siteId: string): Promise<void> {

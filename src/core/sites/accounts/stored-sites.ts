@@ -41,6 +41,21 @@ export class StoredSites {
     return this.#db.getAll(qxCoreSitesStore)
   }
 
+  /** Their ids. The records are large: each has the names of all functions of its site. */
+  async ids(): Promise<string[]> {
+    return (await this.#db.keys(qxCoreSitesStore)).map(String)
+  }
+
+  /** Those of the accounts that do not have to sign in again. */
+  async signedInIds(): Promise<string[]> {
+    const [ids, stored] = await Promise.all([
+      this.ids(),
+      this.#db.keys(qxCoreSitesStore, 'loggedout', 1),
+    ])
+    const loggedOut = [...stored, ...listUnstoredLogouts()]
+    return ids.filter((id) => !loggedOut.includes(id))
+  }
+
   /** Fails when the account is not stored. */
   async read(siteId: string): Promise<Site> {
     const record = await this.#db.get<SiteRecord>(qxCoreSitesStore, siteId)

@@ -35,6 +35,7 @@ export const finishedInSyncSchema: StoreSchema = {
   name: qxaModLessonRetakesFinishedSyncStore,
   keyPath: 'lessonid',
   indexes: indexesOn('retake', 'timefinished'),
+  holdsNoWork: true,
 }
 
 export interface RetakeId {

@@ -5,7 +5,11 @@ import type { PreflightData } from '../online'
 import type { AccessRuleHandler, CheckArguments, DataArguments } from './delegate'
 
 const qxaModQuizAccessPasswordStore = 'mod_quiz_access_password'
-export const passwordsSchema: StoreSchema = { name: qxaModQuizAccessPasswordStore, keyPath: 'id' }
+export const passwordsSchema: StoreSchema = {
+  name: qxaModQuizAccessPasswordStore,
+  keyPath: 'id',
+  holdsNoWork: true,
+}
 export const passwordForm = 'qxa-quiz-access-password-preflight'
 
 /** Asks for a quiz's password once, and keeps it until the site refuses a call made with it. */

@@ -12,6 +12,7 @@ export const qxCoreCheckUpdatesTimesStore = 'check_updates_times'
 export const checkTimesStore: StoreSchema = {
   name: qxCoreCheckUpdatesTimesStore,
   keyPath: 'courseid',
+  holdsNoWork: true,
 }
 
 /** When the site last answered a course's check, in its own time and in seconds. */

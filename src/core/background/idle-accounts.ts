@@ -1,0 +1,104 @@
+import { ignore } from '@/kernel/log'
+import type { Services } from '@/kernel/services'
+
+export const qxCoreIdleAccountsStore = 'idle_accounts'
+
+/** That a window may be writing waiting work of an account. */
+interface Use {
+  /** Absent once it may write. */
+  beginning?: Promise<void>
+  end(): Promise<unknown>
+}
+
+/**
+ * Knows in which accounts nothing waits, so that the others can be found without opening every account's
+ * database. A note in the application's database says that all stores which can hold work were empty.
+ *
+ * Before a window writes to such a store it removes the note, and it holds a shared Web Lock from then on. Only who
+ * gets the exclusive lock may look and write the note, so none can appear between a look and a write.
+ */
+export class IdleAccounts {
+  /** This window's, by account. */
+  readonly #uses = new Map<string, Use>()
+
+  constructor(private readonly qx: Services) {}
+
+  /** The accounts that may have waiting work. */
+  async listOthers(): Promise<string[]> {
+    const [siteIds, idle] = await Promise.all([
+      this.qx.$qxSitesManager.getSitesIds(),
+      this.#notes
+        .keys(qxCoreIdleAccountsStore)
+        .catch(ignore('list the idle accounts', (): IDBValidKey[] => [])),
+    ])
+    const others = siteIds.filter((siteId) => !idle.includes(siteId))
+    const haveWork = await Promise.all(
+      others.map((siteId) => this.#mayHaveWork(siteId).catch(ignore('look for work', () => true))),
+    )
+    return others.filter((_, index) => haveWork[index])
+  }
+
+  /** A write to a store that can hold work has to wait for the result, if there is any. */
+  use(siteId: string): Promise<void> | undefined {
+    const use = this.#uses.get(siteId) ?? this.#begin(siteId)
+    return use.beginning
+  }
+
+  async forget(siteId: string): Promise<void> {
+    // Else a power failure could bring the note back, beside work that is on the disk.
+    this.#notes.useStrictDurability(qxCoreIdleAccountsStore)
+    const isNoted = await this.#notes.find(qxCoreIdleAccountsStore, siteId)
+    if (isNoted) await this.#notes.remove(qxCoreIdleAccountsStore, siteId)
+  }
+
+  #begin(siteId: string): Use {
+    const begun = Promise.withResolvers<void>()
+    const ended = Promise.withResolvers<void>()
+    const lock = navigator.locks.request(lockOf(siteId), { mode: 'shared' }, async () => {
+      await this.forget(siteId)
+      use.beginning = undefined
+      begun.resolve()
+      await ended.promise
+    })
+    lock.catch((failure: unknown) => {
+      // The next write tries again.
+      if (this.#uses.get(siteId) === use) this.#uses.delete(siteId)
+      begun.reject(failure)
+    })
+    const use: Use = {
+      beginning: begun.promise,
+      end: () => {
+        ended.resolve()
+        return lock
+      },
+    }
+    this.#uses.set(siteId, use)
+    return use
+  }
+
+  async #mayHaveWork(siteId: string): Promise<boolean> {
+    const { $qxSitesManager: sites } = this.qx
+    if (sites.isCurrentSite(siteId)) return true
+    const use = this.#uses.get(siteId)
+    this.#uses.delete(siteId)
+    await use?.end()
+    return navigator.locks.request(lockOf(siteId), { ifAvailable: true }, async (lock) => {
+      if (!lock || (await (await sites.getSiteDb(siteId)).hasWork())) return true
+      const note = this.#notes.insert(qxCoreIdleAccountsStore, { id: siteId })
+      await note.catch(ignore('note that nothing waits'))
+      return false
+    })
+  }
+
+  get #notes() {
+    return this.qx.$qxApp.getDB()
+  }
+}
+
+const lockOf = (siteId: string) => `waiting work ${siteId}`
+
+declare module '@/kernel/services' {
+  interface Services {
+    $qxIdleAccounts: IdleAccounts
+  }
+}
