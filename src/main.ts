@@ -22,7 +22,7 @@ async function start() {
   }
   await mount(qx, '#app')
 
-  // The desktop program always has its page; a browser may lose the way to where it is served.
+  // Keeps a copy of the page for browsers that are offline. The desktop program always has its page.
   if (import.meta.env.PROD && !qx.$qxHost.isAvailable) {
     navigator.serviceWorker?.register('page-copy.js').catch(ignore('register the service worker'))
   }

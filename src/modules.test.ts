@@ -33,7 +33,7 @@ test('the start-up processes run in order, and the first four block', () => {
 describe('with an account', () => {
   const app = setUpActivityTests()
 
-  /** Without the unread counts. */
+  /** The titles of the rows in the menu, which do not include the unread counts. */
   const menuRows = () =>
     [...document.querySelectorAll<HTMLElement>('.qx-sidemenu-handler')].map(({ title }) => title)
 
@@ -87,7 +87,7 @@ describe('with an account', () => {
     vi.spyOn(completion, 'isEnabled').mockReturnValueOnce(false).mockImplementation(late)
     vi.spyOn(completion, 'isEnabledForCourse').mockImplementation(late)
     vi.spyOn(notes, 'isEnabledForCourse').mockReturnValue(true)
-    // Disables completion, then enables it after the notes.
+    // The first update disables completion; the second enables it again, but later than the notes.
     await delegate.updateHandlers()
     await delegate.updateHandlers()
     delegate.clearCoursesHandlers()

@@ -91,7 +91,7 @@ test('announces the final state of a flapping connection', () => {
   vi.advanceTimersByTime(60000)
   expect(announced).toEqual([false, true])
 
-  // The first "online" is announced during a gap, so the lasting one has to be announced again.
+  // This "online" is announced just before the connection breaks again, so the next lasting one must be, too.
   announced.length = 0
   change(true)
   vi.advanceTimersByTime(300)

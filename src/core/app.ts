@@ -10,7 +10,7 @@ const databaseName = 'VariruZududa'
 /** Milliseconds after which an unfinished SSO login no longer counts as ongoing. */
 const ssoTimeout = 10000
 
-/** Pixels. Browser toolbars shrink the viewport by less than this. */
+/** Pixels. A viewport that shrinks by less makes room for a toolbar of the browser, not for a keyboard. */
 const minKeyboardHeight = 150
 
 /** A sessionStorage key, set once this window has been online. */
@@ -82,8 +82,8 @@ export class Application {
   }
 
   /**
-   * Offline only when `navigator.onLine` and the connection type agree. Until this window has had a network,
-   * a site on the same machine still counts as reachable: `address`, by default the current site's.
+   * Offline only when `navigator.onLine` and the connection type agree. Without any network since the start,
+   * a site on this same machine is still reachable: the one at `address`, by default the current site.
    */
   isOnline(address?: string): boolean {
     const type = this.#connection()?.type

@@ -124,7 +124,7 @@ function looksLikeJson(text: string, contentType: string): boolean {
  */
 const maxConcurrent = 30
 
-/** By origin. The latest request goes first, so that the user does not wait for a large download. */
+/** The limits by origin. The latest request goes first, so that nobody waits for a large download. */
 const limits = new Map<string, ReturnType<typeof limitTo>>()
 
 function limitOf(url: string) {

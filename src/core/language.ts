@@ -27,7 +27,7 @@ const retryTime = 2000
 /** Translations. They are reactive, so screens update when the language changes. */
 export class Language {
   readonly #folders = [ownFolder]
-  /** By folder and language; absent while a file is loading. */
+  /** The texts of each file, by folder and language; absent while the file is loading. */
   readonly #files = shallowReactive(new Map<string, Texts>())
   readonly #loading = new Map<string, Promise<void>>()
   readonly #customStrings = shallowReactive(new Map<string, Texts>())

@@ -15,7 +15,7 @@ export class Settings {
 
   constructor(private readonly qx: Services) {}
 
-  /** Rejects with undefined when the setting is absent and there is no fallback. */
+  /** The value of a setting. Rejects with undefined when it is absent and there is no fallback. */
   async get<T>(name: string, fallback?: T): Promise<T> {
     try {
       const setting = await this.qx.$qxApp.getDB().get<{ value: T }>(qxCoreConfigStore, name)
@@ -35,7 +35,7 @@ export class Settings {
     return value
   }
 
-  /** Resolves with undefined when the setting is absent; only a failed read rejects. */
+  /** The value of a setting, or undefined when it is absent. Rejects only when it cannot be read. */
   async find<T>(name: string): Promise<T | undefined> {
     return (await this.qx.$qxApp.getDB().find<{ value: T }>(qxCoreConfigStore, name))?.value
   }

@@ -10,7 +10,7 @@ const longestTask = (group: string, button: string, row: string, count: number):
     await app.click(group)
     const trigger = await app.find(button)
     const durations = await app.page.evaluateHandle(() => {
-      // Tasks shorter than 50 ms are not reported.
+      // Starts with 50 ms, since shorter tasks are not reported.
       const seen = [50]
       const observer = new PerformanceObserver((list) => {
         seen.push(...list.getEntries().map(({ duration }) => duration))

@@ -38,7 +38,7 @@ const expectedExceptions = new Set([
   'AbortError',
   'ConstraintError',
   'EncodingError',
-  // When a folder that is to be removed is not empty.
+  // Removing a folder that is not empty raises this.
   'InvalidModificationError',
   'NetworkError',
   'NotAllowedError',

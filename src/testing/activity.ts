@@ -33,7 +33,7 @@ const deviceTime = Date.now
 
 class TestApplication {
   #qx?: Services
-  /** Seconds. */
+  /** The seconds by which `passTime` has put the clocks forward. */
   #elapsed = 0
 
   constructor(private readonly modules: Module[]) {}

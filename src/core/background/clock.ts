@@ -9,7 +9,7 @@ const tolerance = 5000
 
 /** The time source and timers of all scheduled work. Tests replace it with a fake. */
 export class Clock {
-  /** See `readSleep`; as it was at the first wait, or after the latest jump of the device's clock. */
+  /** How long the machine had slept (see `readSleep`) at the first wait or, later, at the last clock jump. */
   #sleep: Promise<number> | undefined
 
   constructor(private readonly qx?: Pick<Services, '$qxHost'>) {}
@@ -44,7 +44,7 @@ export class Clock {
       }
       timer = window.setTimeout(() => {
         const awake = Math.max(piece, performance.now() - steadyBegin)
-        // A clock that was set back does not make the wait longer.
+        // If the device's clock was set back, `performance.now()` tells how much time has passed.
         const passed = Math.max(awake, this.now() - begin)
         if (!sleep || passed - awake <= tolerance) goOn(passed)
         else void this.#sleptSince(sleep, passed - awake).then((slept) => goOn(awake + slept))
@@ -57,7 +57,7 @@ export class Clock {
     }
   }
 
-  /** How much of a jump of the device's clock the machine has slept; for the rest somebody has set the clock. */
+  /** How much of a jump of the device's clock was sleep. For the rest, somebody has set the clock. */
   async #sleptSince(before: Promise<number>, jump: number): Promise<number> {
     this.#sleep = this.#readSleep()
     const slept = (await this.#sleep) - (await before)
@@ -68,7 +68,7 @@ export class Clock {
     return readSleep(async () => this.#host?.call('uptime'))
   }
 
-  /** Only the desktop program can tell sleep from a clock that was set. */
+  /** The desktop program, if there is one. Only that can tell sleep from a clock that was set. */
   get #host() {
     const host = this.qx?.$qxHost
     return host?.isAvailable ? host : undefined

@@ -165,7 +165,7 @@ test('work is sent soon after a start and a sign-in, once for all reasons', asyn
   await clock.advance(minute)
   expect(catchUp).toHaveBeenCalledTimes(1)
 
-  // As when the user signs in again after the token has expired.
+  // This event comes when the user signs in again after the token has expired.
   qx.$qxEvents.trigger(qxCoreEventSiteUpdated, 'current')
   await clock.advance(minute)
   expect(catchUp).toHaveBeenCalledTimes(2)
@@ -211,7 +211,7 @@ test('a waiting task resumes when the connection flickers as it returns', async 
     await clock.advance(ms)
   }
   await stay('online', 300)
-  // The event of the reconnection comes only now, so the task starts, finds no connection and stops.
+  // The reconnection is announced with a delay, here after it has broken again: the task starts in vain.
   await stay('offline', 1700)
   expect(task.runs).toHaveLength(0)
   await stay('online', 5000)

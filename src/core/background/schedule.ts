@@ -6,10 +6,10 @@ import { isRefusal } from '@/core/util/failures'
 import { allPromises, limitTo } from '@/core/util/promises'
 
 export const qxCoreCronInterval = 3600000
-/** The shortest interval, and how long after a failed or postponed run the next one comes. */
+/** Milliseconds: the shortest interval of a task, and the delay after a failed or postponed run. */
 export const qxCoreCronMinInterval = 300000
 export const qxCoreCronDesktopMinInterval = 60000
-/** A run that takes longer counts as done, so that it does not hold up the others. */
+/** Milliseconds after which a run counts as done, so that it does not hold up the others. */
 export const qxCoreCronMaxTimeProcess = 120000
 export const qxCoreCronStore = 'cron'
 
@@ -90,7 +90,7 @@ export class CronDelegate {
     this.#start(record)
   }
 
-  /** Runs every task that allows it for one site, now. Rejects, with nothing, when any failed. */
+  /** Runs all tasks that may run on request, now and for one site. Rejects, with nothing, if any failed. */
   forceSyncExecution(siteId: string): Promise<void> {
     const runs = this.#records(isManualSync).map((record) => {
       record.isStarted = true
@@ -105,7 +105,7 @@ export class CronDelegate {
     for (const record of this.#records(usesNetwork)) this.#start(record)
   }
 
-  /** Calls `catchUp` shortly, once for all requests until then. */
+  /** Calls `catchUp` after a short delay. More requests in that time cause no further call. */
   catchUpSoon() {
     this.#cancelCatchUp ??= this.qx.$qxClock.after(catchUpDelay, () => {
       this.catchUp().catch(ignore('send the waiting work'))
@@ -246,7 +246,7 @@ export class CronDelegate {
     return intervalOf(task, this.qx.$qxApp.isDesktop())
   }
 
-  /** The tasks start together, so one read serves them all. */
+  /** When a task last ran. The tasks start together, so one read of the database serves them all. */
   async #lastRun(name: string): Promise<number> {
     this.#lastRuns ??= this.qx.$qxApp
       .getDB()
@@ -257,7 +257,7 @@ export class CronDelegate {
     return parseInt(String(stored?.value), 10) || 0
   }
 
-  /** A time that cannot be stored only brings the first run after a restart forward. */
+  /** Stores when a task last ran. A failure is ignored: the task only runs too early after a restart. */
   async #storeLastRun(name: string): Promise<void> {
     const record = { id: storedId(name), value: this.qx.$qxClock.now() }
     await this.qx.$qxApp

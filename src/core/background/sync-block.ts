@@ -88,7 +88,7 @@ export class SyncBlock {
     this.#updateLocks()
   }
 
-  /** Holds exactly one lock for each blocked item. What waits for an item is sent soon after its last block. */
+  /** Holds one lock for each blocked item. Work that waits for an item is sent soon after its last block. */
   #updateLocks() {
     const wanted = [...this.blockedItems].flatMap(([siteId, items]) =>
       [...items]
@@ -120,7 +120,7 @@ const itemKey = (component: string, id: SyncItemId) => `${component}#${id}`
 
 const lockPrefix = (siteId: string, item: string) => `sync-block ${JSON.stringify([siteId, item])} `
 
-/** Takes a lock and returns its release. Shared, so that it need not wait for one just released. */
+/** Takes a lock and returns its release. A shared lock does not wait for one that was just released. */
 function hold(name: string): () => void {
   const { promise, resolve } = Promise.withResolvers<void>()
   void navigator.locks.request(name, { mode: 'shared' }, () => promise)

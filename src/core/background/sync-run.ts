@@ -42,20 +42,20 @@ export class SyncRun {
     return this.#updated
   }
 
-  /** For work that is sent without `send`: sets `updated`. */
+  /** Sets `updated`, for work that was sent in another way than by `send`. */
   changed() {
     this.#updated = true
   }
 
-  /** Removes a record that the site has taken, unless it was edited meanwhile. Resolves to whether it did. */
+  /** Removes a record that the site has taken. Resolves to false if it was edited meanwhile, and stays. */
   sent<R extends object>(store: WaitingStore<R>, record: R): Promise<boolean> {
     this.changed()
     return store.removeUnchanged(record, this.siteId)
   }
 
   /**
-   * Gives a record up, unless it was edited meanwhile. Resolves to whether it did. The warning is stored
-   * first, with what the user has typed, and where their files are now.
+   * Gives a record up. Resolves to false if it was edited meanwhile, and stays. The warning is stored first,
+   * with what the user has typed, and where their files are now.
    */
   async discard<R extends object>(
     store: WaitingStore<R>,
@@ -68,7 +68,7 @@ export class SyncRun {
     return store.removeUnchanged(record, this.siteId)
   }
 
-  /** Warns of a part of a record that the caller then removes, unless the user has put nothing there. */
+  /** Warns that part of a record is given up, if the user has put anything there. The caller removes it. */
   async discardPart<R extends object>(store: WaitingStore<R>, part: R, warning: string) {
     const full = await this.#withUnsentWork(store, part, warning)
     if (full !== warning) await this.warn(full)
@@ -106,7 +106,7 @@ export class SyncRun {
     await completeAll([...lanes.values()].map(sendLane))
   }
 
-  /** Tells whether the record is gone, so that its lane may go on. */
+  /** Sends one record. Resolves to whether it has left the device, so that its lane may go on. */
   async #sendOne<R extends object>(store: WaitingStore<R>, listed: R, sender: Sender<R>) {
     const fresh = await store.reread(listed, this.siteId)
     if (!fresh) return true
@@ -136,7 +136,7 @@ export class SyncRun {
   }
 }
 
-/** Resolves with nothing after a success and with a refusal; any other failure is passed on. */
+/** Resolves to the site's refusal, or to undefined after a success. Rejects with any other failure. */
 async function refusalOf(send: () => Promise<unknown>): Promise<WriteFailure | undefined> {
   try {
     await send()

@@ -17,7 +17,7 @@ export interface WarnedItem {
   id: SyncItemId
 }
 
-/** One item, or all of a component. */
+/** Selects the warnings about one item or, without an id, about all items of a component. */
 type Wanted = Pick<WarnedItem, 'component'> & Partial<WarnedItem>
 
 export interface SyncWarning extends WarnedItem {
@@ -33,7 +33,7 @@ interface WaitingWarning extends RecordVersion {
 
 interface WarningsRecord extends WarnedItem {
   warnings: string[]
-  /** Those about work that still waits. They end when it is changed, sent or discarded. */
+  /** The warnings about work that still waits. Each ends when that work is changed, sent or discarded. */
   waiting?: WaitingWarning[]
 }
 
@@ -45,11 +45,11 @@ type Change = (record: WarningsRecord) => Partial<WarningsRecord>
  * screens or, taking over from that, a dialog of the activity's own screen.
  */
 export class SyncWarnings {
-  /** What the frame's notice shows. */
+  /** The warnings in the notice that stands in the frame around all screens. */
   readonly notice = shallowRef<SyncWarning[]>([])
   readonly #latestNotice = new Latest()
   readonly #inDialogs = new Set<string>()
-  /** What the next dialog shows. */
+  /** The warnings that the next dialog shows. */
   readonly #queue: SyncWarning[] = []
   #isShowing = false
 
@@ -93,7 +93,7 @@ export class SyncWarnings {
     return (await this.#listUnseen(siteId)).length > 0
   }
 
-  /** Fills the notice with what is unseen, or empties it when no account is given. */
+  /** Shows an account's unseen warnings in the notice, or empties it when no account is given. */
   async updateNotice(siteId?: string): Promise<void> {
     const isLatest = this.#latestNotice.begin()
     const unseen = siteId ? await this.#listUnseen(siteId) : []
@@ -123,7 +123,7 @@ export class SyncWarnings {
         waiting: waiting.map((each) => (each.warning === text ? { ...each, isSeen: true } : each)),
       }))
     await Promise.all(claimed.map(mark)).finally(() => {
-      // An update of the notice that is under way may have read the warnings while they were unseen.
+      // Cancels an update of the notice that has read these warnings while they were still unseen.
       this.#latestNotice.cancel()
       this.release(claimed)
     })
@@ -141,7 +141,7 @@ export class SyncWarnings {
     }
   }
 
-  /** Shows what is unseen, about the items or about all, in a dialog. Resolves to whether there was anything. */
+  /** Shows the unseen warnings, about the items or all, in a dialog. Resolves to whether there were any. */
   async show(siteId: string, items?: Wanted[]): Promise<boolean> {
     const claimed = await this.claim(siteId, items).catch(ignore('read the warnings', () => []))
     this.#queue.push(...claimed)
@@ -184,7 +184,7 @@ export class SyncWarnings {
     this.qx.$qxEvents.triggerEverywhere(qxCoreEventSyncWarningsStored, { siteid })
   }
 
-  /** Keeps warnings out of the notice and of other dialogs. */
+  /** Marks warnings that a dialog is about to show, so that nothing else shows them at the same time. */
   #hold(claimed: SyncWarning[]) {
     for (const warning of claimed) this.#inDialogs.add(JSON.stringify(warning))
     this.notice.value = this.notice.value.filter((each) => !this.#isInDialog(each))

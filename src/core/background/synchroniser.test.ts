@@ -77,7 +77,7 @@ test('an item is due again five minutes after its last synchronisation', async (
   expect(await sync.isSyncNeeded(5, 'other')).toBe(true)
   await clock.advance(1)
   expect(await sync.isSyncNeeded(5)).toBe(true)
-  // As if the clock had been set back.
+  // The last synchronisation seems to lie in the future when the device's clock has been set back since.
   await sync.setSyncTime(5, undefined, Date.now() + 1440 * minute)
   expect(await sync.isSyncNeeded(5)).toBe(true)
 })

@@ -12,8 +12,8 @@ export interface UnfinishedSave {
 export type NoteChange = (change: StoreChange) => Promise<void>
 
 /**
- * Runs a save with a write-ahead log. What it notes is not among the waiting work, so no screen shows it
- * and no synchronisation sends it while the save goes on; after a crash `recoverSaves` puts it there.
+ * Runs a save with a write-ahead log. The log is no waiting work, so no screen shows it and no
+ * synchronisation sends it while the save goes on. After a crash, `recoverSaves` turns it into waiting work.
  */
 export function logSave<T>(database: DBHandle, work: (note: NoteChange) => Promise<T>): Promise<T> {
   const id = crypto.randomUUID()

@@ -84,7 +84,7 @@ export class WaitingStore<R extends object> {
     return isSameJson(await this.reread(record, siteId), record)
   }
 
-  /** Removes a record and its folder unless it has changed since it was read; tells whether it did. */
+  /** Removes a record with its folder. Resolves to false if it was changed since it was read, and stays. */
   async removeUnchanged(record: R, siteId = this.#currentSiteId): Promise<boolean> {
     const isRemoved = await this.#compareAndSet(record, undefined, siteId)
     if (isRemoved) await this.removeUnusedFolder(record, siteId)
@@ -150,7 +150,7 @@ export class WaitingStore<R extends object> {
     return isExpected(before)
   }
 
-  /** Removes a record's folder unless a stored record has it. A failure only costs space. */
+  /** Removes a record's folder unless another stored record uses it. A failure only costs space. */
   async removeUnusedFolder(record: R, siteId: string): Promise<void> {
     const folder = this.folder(record, siteId)
     if (!folder || !this.qx.$qxFS.isAvailable()) return

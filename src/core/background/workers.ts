@@ -31,8 +31,8 @@ export class WebWorkers {
   }
 
   /**
-   * Sends a request to the worker called `name`, which is started with the script at `path` if there is none.
-   * A name keeps its first script. Rejects with nothing.
+   * Sends a request to the worker called `name`. The first request starts it with the script at `path`; later
+   * ones ignore `path`. Failures carry no message.
    */
   startWorker(name: string, path: string, params: object): Job<WorkerMessage, WorkerMessage> {
     return new Job((report) => {
@@ -72,7 +72,7 @@ export class WebWorkers {
         if (!event.data) return reject()
         const { workerId: id, ...message } = event.data
         if (id !== workerId) return
-        // Identical requests share a `workerId`; each consumes one message.
+        // Identical requests have the same `workerId`, so each message must answer only one of them.
         event.stopImmediatePropagation()
         if (message.notify) report(message)
         else resolve(message)

@@ -141,7 +141,7 @@ test('an aborted write fails with the reason', async () => {
   ) {
     const request = put.call(this, record)
     this.transaction.abort()
-    // After `abort`, `commit` would throw at once, unlike for a write that fails later.
+    // The transaction is aborted already, so `commit` would throw, unlike when a write fails later.
     this.transaction.commit = () => {}
     return request
   })

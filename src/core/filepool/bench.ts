@@ -1,7 +1,7 @@
 import { addFiles } from '../../../practice-site/activities/seed.ts'
 import type { Benchmarks } from '#bench'
 
-/** Notes how many files have been queued whenever one is asked for. */
+/** Counts the files put into the queue, and notes that number whenever a file is downloaded. */
 const countQueued = `
   const { put } = IDBObjectStore.prototype
   let queued = 0

@@ -109,7 +109,7 @@ export class ComponentFiles {
     await this.invalidate(siteId, await this.#fileIds(siteId, component, componentId))
   }
 
-  /** Marks those files as stale of which only a new download tells whether they have changed. */
+  /** Marks the files as stale whose changes only a new download can show. */
   async invalidateUnversioned(
     siteId: string,
     component: string,
@@ -144,7 +144,7 @@ export class ComponentFiles {
     return uniqueArray(links.map(({ fileId }) => fileId))
   }
 
-  /** Also removes the copy in a package's folder. */
+  /** Deletes a file from the disk, and also its copy in a package's folder. */
   async #removeFromDisk(file: FileKey, entry: PoolEntry | undefined): Promise<void> {
     if (!this.qx.$qxFS.isAvailable()) return
     const siteFolder = `${this.qx.$qxFS.getSiteFolder(file.siteId)}/`
@@ -165,7 +165,7 @@ export class ComponentFiles {
   }
 }
 
-/** Without an id, any instance of the component will do. */
+/** Whether a use belongs to the component and, when an id is given, to that instance of it. */
 export function isUseOf(use: FileUse, component: string, componentId?: ComponentId): boolean {
   const isInstance = componentId === undefined || use.componentId === fixComponentId(componentId)
   return use.component === component && isInstance

@@ -20,7 +20,7 @@ import { maxLimitedDuration, qxFilepoolDownloadThreshold } from './limits'
 import { isOutdated, type PoolRecords } from './records'
 import type { FileUse, PoolEntry, WantedFile } from './types'
 
-/** Milliseconds after which a page that keeps its size is the wanted file, and not a network's login page. */
+/** Milliseconds after which an HTML file of unchanged size is not taken for a Wi-Fi login page any more. */
 const doubtDuration = 60 * 60_000
 
 type Download = Job<string, TransferProgress>
@@ -28,7 +28,7 @@ type Report = (progress: TransferProgress) => void
 
 const httpForbidden = 403
 
-/** The states of an account in which the site refuses everything. */
+/** The events of an account in which its site refuses everything until the user has done something. */
 const accountEvents = [
   qxCoreEventPasswordChangeForced,
   qxCoreEventSessionExpired,
@@ -47,8 +47,8 @@ export class Downloads {
     { download: Download } & Pick<WantedFile, 'siteId' | 'fileId' | 'revision' | 'maxBytes'>
   >()
   /**
-   * By account and host, with the large files apart. LIFO: a user may be waiting for the newest request,
-   * while packages take long anyway.
+   * The limits on transfers, one for each account, host and size class. The newest request goes first, as a
+   * user may be waiting for it, while packages take long anyway.
    */
   readonly #limits = new Map<string, ReturnType<typeof limitTo>>()
   readonly #obstacles = new InFlight<Promise<TransferError | undefined>>()
@@ -99,7 +99,7 @@ export class Downloads {
       )
     }
     if (running) {
-      // An older revision is being written to the same path.
+      // Waits, since an older revision is being written to the same path.
       return new Job(async (report) => {
         await running.download.catch(ignore('download the older revision'))
         return this.fetch(wanted, entry).onProgress(report)
@@ -159,7 +159,7 @@ export class Downloads {
       fileId,
       url,
       downloaded: deviceTime(),
-      // A doubtful file is downloaded again whenever it is opened.
+      // A file that may be a network's login page is downloaded again whenever it is opened.
       stale: !!doubt && deviceTime() - doubt.since < doubtDuration,
       doubt,
       revision,
@@ -172,7 +172,7 @@ export class Downloads {
     try {
       await this.records.save(siteId, entry)
     } catch (error) {
-      // For example, the site was deleted meanwhile. Without a record the file would be orphaned.
+      // If the account was deleted meanwhile, nothing refers to the new file, so it is removed, too.
       const isKnown = await this.records.find(wanted).catch(ignore('find the site'))
       if (!isKnown)
         await this.qx.$qxFS.removeFile(file.path).catch(ignore('remove an orphaned file'))

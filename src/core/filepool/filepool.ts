@@ -318,7 +318,7 @@ export class Filepool {
         if (isOwn) await getting.catch(ignoreLost)
       }),
     )
-    // Also for callers that do not await the result.
+    // Handled here, too, because some callers do not await the result.
     arrived.catch(ignore('download files'))
     return letFollow(siteId, arrived)
   }
@@ -344,7 +344,7 @@ export class Filepool {
     return this.#files.list(siteId, component, componentId)
   }
 
-  /** Bytes on disk. */
+  /** How many bytes a component's files take on the disk. */
   getFilesSizeByComponent(
     siteId: string,
     component: string,
@@ -441,7 +441,7 @@ export class Filepool {
     return this.#migration.separateExtensions(siteId)
   }
 
-  /** Migrates the queue's items likewise. */
+  /** Migrates the queue's items from the same old format. */
   treatExtensionInQueue(): Promise<void> {
     return this.#migration.separateExtensionsInQueue()
   }

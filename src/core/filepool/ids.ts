@@ -33,7 +33,7 @@ export function getPackageId(component: string, componentId?: ComponentId): stri
   return md5(`${component}#${fixComponentId(componentId)}`)
 }
 
-/** 0 when the address carries none. */
+/** The revision number in a file's URL; 0 without one. */
 export function getRevisionFromUrl(url: string): number {
   return Number(url.match(revisionPattern)?.[2] ?? 0)
 }
@@ -46,7 +46,7 @@ export function getTimemodifiedFromFileList(files: ContentFile[]): number {
   return Math.max(0, ...files.map(({ timemodified }) => timemodified || 0))
 }
 
-/** Sites name the field `url` or `fileurl`. */
+/** The URL of a file, for which sites use either of two fields. */
 export function addressOf({ url, fileurl }: ContentFile): string {
   return url || fileurl || ''
 }
@@ -114,7 +114,7 @@ function removeParams(url: string, param: RegExp): string {
   return kept.length ? `${path}?${kept.join('&')}` : path
 }
 
-/** The parts that a server tells apart, each decoded, as text. */
+/** The URL's parts, each decoded by itself, so that an encoded "/" or "&" differs from a real one. */
 function parseAddress(url: string): string {
   if (!URL.canParse(url)) return url
   const { host, pathname, search } = new URL(url)

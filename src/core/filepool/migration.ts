@@ -62,7 +62,7 @@ export class Migration {
     await this.records.save(siteId, { ...entry, fileId: renamed.fileId, extension })
     if (renamed.fileId === old.fileId) return
     await this.records.link(renamed, await this.records.usesOf(old))
-    // Delete only the old record: the new one points to the same file.
+    // Deletes only the old record, and not the file, which the new record points to.
     await this.records.forget(old)
   }
 }

@@ -16,7 +16,7 @@ import type { ComponentId, PackageRecord } from './types'
 
 type Revision = PackageRecord['revision']
 
-/** In rising precedence for the combined status of several packages. */
+/** When the statuses of several packages are combined, the one that stands last in this list counts. */
 const statusesByWeight: PackageStatus[] = [
   qxCoreNotDownloadable,
   qxCoreDownloaded,
@@ -80,7 +80,7 @@ export class PackageStatuses {
     if (!stored) return qxCoreNotDownloaded
     const status = compareWithSite(stored, revision, timemodified)
     if (status !== stored.status) {
-      // A download may have begun meanwhile.
+      // Store the new status only if no download has begun since the record was read.
       const isUnchanged = (record: PackageRecord) => record.status === stored.status
       this.#change(siteId, component, componentId, (record) =>
         isUnchanged(record) ? { ...record, status } : record,
@@ -106,7 +106,7 @@ export class PackageStatuses {
     return status
   }
 
-  /** Rejects with undefined when the package was never downloaded. */
+  /** What is stored about a package. Rejects with undefined when it was never downloaded. */
   async getPackageData(
     siteId: string,
     component: string,
@@ -115,7 +115,7 @@ export class PackageStatuses {
     return (await this.#find(siteId, component, componentId)) ?? Promise.reject()
   }
 
-  /** Never fails. */
+  /** The status before the current one; "not downloaded" if it cannot be read. */
   async getPackagePreviousStatus(
     siteId: string,
     component: string,
@@ -143,7 +143,7 @@ export class PackageStatuses {
     return (await this.getPackageData(siteId, component, componentId)).revision
   }
 
-  /** In seconds; -1 when it is not known. */
+  /** The time of the package's latest change on the site, in seconds; -1 when it is not known. */
   async getPackageTimemodified(
     siteId: string,
     component: string,
@@ -189,13 +189,13 @@ export class PackageStatuses {
     return statusesByWeight[Math.max(...weights)]
   }
 
-  /** The update check compares download times with times of the site. The device's clock may be wrong. */
+  /** The time by the site's clock, since the update check compares it with other times of the site. */
   async #siteTime(siteId: string): Promise<number> {
     const site = await this.qx.$qxSitesManager.getSite(siteId)
     return this.qx.$qxWS.getSiteTime(site.getURL())
   }
 
-  /** Rejects if the account has been deleted. */
+  /** What is stored about a package, if it can be read. Rejects if the account has been deleted. */
   async #find(
     siteId: string,
     component: string,

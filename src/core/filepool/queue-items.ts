@@ -17,7 +17,7 @@ export const queueStore: StoreSchema = {
 
 type Range = Condition extends [string, ...infer Rest] ? Rest : never
 
-/** IndexedDB sorts these before and after every `sortorder`. */
+/** Bounds for reading all items of an account: IndexedDB sorts them before and after every `sortorder`. */
 const start: [] = []
 const end = [[]]
 
@@ -34,7 +34,7 @@ export class QueueItems {
     await this.#db.insert(qxFilepoolQueueStore, item)
   }
 
-  /** Resolves to whether it was removed. */
+  /** Removes a file from the queue. Resolves to whether that has worked. */
   remove({ siteId, fileId }: QueueItem): Promise<boolean> {
     return promiseWorks(this.#db.remove(qxFilepoolQueueStore, [siteId, fileId]))
   }
@@ -54,7 +54,7 @@ export class QueueItems {
     return (await this.all(siteId, 1))[0]
   }
 
-  /** In the order in which they are processed. */
+  /** The queued files of an account, in the order in which they are downloaded. */
   all(siteId: string, limit?: number): Promise<QueueItem[]> {
     return this.#query(['>=', [siteId, start], '<', [siteId, end]], limit)
   }

@@ -56,7 +56,7 @@ export class DownloadQueue {
    */
   readonly #serially = limitTo(1)
   readonly #waiters = new Map<string, Waiter>()
-  /** Sites whose downloads wait for the user. */
+  /** Sites whose downloads wait until the user has signed in again, or the like. */
   readonly #pausedSites = new Set<string>()
   readonly #workingSites = new Set<string>()
   /** What the user has open. Its files come first: a large course may have been queued before them. */
@@ -77,14 +77,14 @@ export class DownloadQueue {
     })
   }
 
-  /** Settles when the file has been processed. Without `report`, the file is one that nobody waits for. */
+  /** Queues a file, and settles when it has been processed. Without `report`, nobody waits for it. */
   async add(
     wanted: WantedFile,
     use: FileUse | undefined,
     priority: number,
     report?: (progress: TransferProgress) => void,
   ): Promise<void> {
-    // Files that are queued together keep their order.
+    // Two files never get the same time, so that files which are queued together keep their order.
     const added = (this.#latestAdded = Math.max(deviceTime(), this.#latestAdded + 1))
     const site = await this.qx.$qxSitesManager.getSite(wanted.siteId)
     if (!this.qx.$qxFS.isAvailable() || !site.canDownloadFiles()) return Promise.reject()

@@ -31,7 +31,7 @@ export interface FileOptions extends FileOrigin, ListedFile {}
 
 export interface PackageProgress {
   packageDownload: true
-  /** Bytes received of all its files. */
+  /** Bytes received of all files of the package. */
   loaded: number
   /** The progress event of the file that caused this one. */
   fileProgress: TransferProgress
@@ -56,9 +56,9 @@ declare module '@/core/events' {
 export interface PoolFile {
   siteId: string
   fileId: string
-  /** Without the token, which may have changed when the file is asked for. */
+  /** The URL without the token, which may have changed when the file is asked for. */
   url: string
-  /** 0 when the address carries none. */
+  /** The revision number in the URL; 0 without one. */
   revision: number
 }
 
@@ -95,21 +95,21 @@ export interface QueueItem extends WantedFile {
 /** The record of a downloaded file. */
 export interface PoolEntry extends FileOrigin {
   fileId: string
-  /** Without the token. */
+  /** The URL without the token. */
   url: string
   /** When the last download ended, in milliseconds. */
   downloaded: number
-  /** Whether it counts as outdated whatever its revision and time. */
+  /** Whether the file counts as outdated, whatever its revision and time. */
   stale: boolean
-  /** 0 when the address carries none. */
+  /** The revision number in the URL; 0 without one. */
   revision?: number
   /** Seconds; 0 when unknown. */
   timemodified?: number
-  /** Of a file that may be the login page of a network: its size, and since when it has had that. */
+  /** Set while the file may be a Wi-Fi login page: its size, and since when it has had that size. */
   doubt?: { size: number; since: number }
   /** Relative to the base folder. */
   path: string
-  /** Of the name in the pool's folder; empty when the name has none. */
+  /** The extension of the file's name in the pool's folder; may be empty. */
   extension?: string
 }
 

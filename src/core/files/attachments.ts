@@ -77,7 +77,7 @@ export function uniqueFilenames(files: readonly Attachment[]): string[] {
   return files.map((file) => names.get(file) ?? '')
 }
 
-/** Unique within a list. Names are not: a new photo.jpg can replace a stored photo.jpg. */
+/** Identifies a file within its list. The name would not: a new photo.jpg can replace a stored photo.jpg. */
 export function attachmentKey(file: Attachment): string {
   return isOnlineAttachment(file) ? (file.url ?? file.fileurl ?? file.filename) : file.fullPath
 }

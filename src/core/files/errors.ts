@@ -14,7 +14,7 @@ export class FileError extends ExpectedError {
   }
 }
 
-/** For a file that turns out to be a folder, or the other way round. */
+/** The error for a file that turns out to be a folder, or the other way round. */
 export function wrongKind(path: string, expected: 'file' | 'folder'): FileError {
   return new FileError(FileError.TYPE_MISMATCH_ERR, `${path} is no ${expected}.`)
 }

@@ -155,7 +155,7 @@ test('empties the temporary folder at a start, but not under another window', as
   await bootForTest().$qxApp.ready()
   expect(await qx.$qxFS.readFile('tmp/picked.txt')).toBe('picked')
 
-  // As if the windows had closed.
+  // Taking their lock away stands for closing the other windows.
   await navigator.locks.request(openWindowLock, { steal: true }, () => {})
   await bootForTest().$qxApp.ready()
   await expect(qx.$qxFS.getDir('tmp')).rejects.toMatchObject({ code: 1 })

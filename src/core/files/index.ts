@@ -199,7 +199,7 @@ export class FileSystem {
     return area.metadata(item)
   }
 
-  /** Rejects with undefined when no entry is given. */
+  /** The size and time of an entry. Rejects with undefined when none is given. */
   getMetadata(entry: Pick<Entry, 'fullPath'> | undefined): Promise<FileMetadata> {
     return entry?.fullPath ? this.getMetadataFromPath(entry.fullPath) : Promise.reject()
   }
@@ -226,7 +226,7 @@ export class FileSystem {
     return makeFileEntry(area, file)
   }
 
-  /** Resolves to undefined, without writing, when the pattern does not match. */
+  /** Replaces text in a file. Resolves to undefined, without writing, when the pattern does not match. */
   async replaceInFile(
     path: string,
     pattern: RegExp,
@@ -245,7 +245,7 @@ export class FileSystem {
     return this.qx.$qxEmulatorZip.unzip(path, folder)
   }
 
-  /** Also renames. Replaces a file that has the new path already. */
+  /** Moves or renames a file, and replaces one that has the new path already. */
   async moveFile(from: string, to: string): Promise<FileEntry> {
     return this.#transfer('move', from, to)
   }
@@ -306,7 +306,7 @@ export class FileSystem {
     return [area, paths.tidyPath(area.pathOf(path) ?? path)]
   }
 
-  /** For writes and deletes, where an empty path must never mean the whole base folder. */
+  /** Like `#locate`, for writes and deletes: an empty path must never mean the whole base folder. */
   async #locateItem(path: string): Promise<[FileArea, string]> {
     const located = await this.#locate(path)
     if (located[1]) return located
@@ -322,7 +322,7 @@ export class FileSystem {
   }
 }
 
-/** Leaves out files that a download moves or deletes meanwhile. */
+/** The size of a folder's files, without those that a download moves or deletes meanwhile. */
 async function directorySize(area: FileArea, folder: string): Promise<number> {
   const measure = async ({ path, isDirectory, size }: StoredItem) =>
     isDirectory ? directorySize(area, path) : (size ?? (await area.metadata(path)).size)

@@ -14,8 +14,8 @@ export const coreSteps: MigrationStep[] = [
   {
     version: 391,
     async app(qx, siteIds) {
-      // Without a stored account, all files are the first generation's. With one, the folder holds that
-      // account's downloads and unsent attachments.
+      // Without a stored account, all files are from the first generation of the application, and useless.
+      // With one, the folder holds that account's downloads and unsent attachments.
       if (!qx.$qxApp.isDevice() || siteIds.length) return
       const { clearAppFolder } = await import('./phones')
       await clearAppFolder(qx)

@@ -2,7 +2,7 @@ import type { Services } from '@/kernel/services'
 import type { SiteInfo } from '@/core/sites/types'
 import { allPromises } from '@/core/util/promises'
 
-/** An account as the first generation kept it in localStorage. */
+/** An account as the first generation of the application kept it in localStorage. */
 type OldSite = SiteInfo & { id: string; token: string }
 
 /** The prefix of the localStorage keys that are still in use. */

@@ -9,7 +9,7 @@ const systemEntries = [
   { platform: 'ios', names: ['NoCloud'] },
 ] as const
 
-/** Deletes the first generation's files. Never fails. */
+/** Deletes the files of the application's first generation. Never fails. */
 export async function clearAppFolder({ $qxFS: files }: Services): Promise<void> {
   const kept = systemEntries.find(({ platform }) => isPlatform(platform))?.names
   if (!kept || !files.isAvailable()) return

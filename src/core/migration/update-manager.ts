@@ -51,7 +51,7 @@ export class UpdateManager {
     await (work.background.length ? settleAll(work.blocking) : recorded)
   }
 
-  /** NaN when unreadable. Only an absent value is 0: that runs the oldest steps, which delete files. */
+  /** The version whose steps have run last. NaN if unreadable: at 0, the oldest steps would delete files. */
   async #readAppliedVersion(): Promise<number> {
     try {
       const stored = await this.qx.$qxConfig.find(qxCoreVersionApplied)

@@ -69,7 +69,7 @@ export class AddonManager {
     return this.#packages.storeStatus(siteId, addon, status)
   }
 
-  /** Resolves to the site's add-ons whose packages are up to date or could be updated. */
+  /** Updates the packages of the site's add-ons. Resolves to the add-ons whose packages are up to date. */
   async downloadRemoteAddons(siteId = this.#currentSite()): Promise<RemoteAddons> {
     const site = await this.qx.$qxSitesManager.getSite(siteId)
     const reading = site.read('tool_mobile_get_plugins_supporting_mobile', {}, { getFromCache: 0 })

@@ -12,7 +12,7 @@ export default {
   async 'leaving the site reloads the page, even when that is slow'(app) {
     await app.signIn('student')
     await app.menu('Pond watch')
-    // A second history entry, from which leaving has to traverse back.
+    // Opens a second history entry. Leaving the site then goes back in the history before it reloads.
     await app.openCourse()
     await app.showMenu()
     // The list of accounts opens while the reload is pending, and must not cancel it.

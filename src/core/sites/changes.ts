@@ -23,12 +23,12 @@ export class Changes {
 
   constructor(private readonly qx: Services) {}
 
-  /** Gives the prefixes of cache keys whose answers show a subject. The default is the subject itself. */
+  /** Registers the prefixes of the cache keys whose answers show a subject; by default the subject itself. */
   shownBy(subject: Subject, ...prefixes: string[]) {
     this.#prefixes.set(subject, [...(this.#prefixes.get(subject) ?? []), ...prefixes])
   }
 
-  /** Never rejects. */
+  /** Invalidates the cached answers that show the subjects, and reloads their screens. Never rejects. */
   async note(site: Site, subjects: readonly Subject[]): Promise<void> {
     const prefixes = subjects.flatMap((subject) => this.#prefixes.get(subject) ?? `${subject}:`)
     const invalidate = (prefix: string) => site.invalidateWsCacheForKeyStartingWith(prefix)

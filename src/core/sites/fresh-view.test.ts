@@ -22,7 +22,7 @@ afterEach(async () => {
   await practiceSite.reset()
 })
 
-/** Reads as a service does, which is handed an id. */
+/** Reads as services do: they get a site's id, which may be that of a view, and look the site up. */
 async function readGroups(siteId?: string, courseid = 2) {
   const found = await qx.$qxSitesManager.getSite(siteId)
   return found.read(groupsOf, { courseid }, { cacheKey: 'groups' })

@@ -5,7 +5,7 @@ import type { Site } from './site'
 /** A view's id: the account's id, this, and the moment of the logical clock since which answers count. */
 const separator = '#'
 
-/** The failed reads of each view in use, and the files that were asked for through it. By its moment. */
+/** The failed reads and the requested files of each view in use, by the moment in the view's id. */
 const views = new Map<string, { failures: unknown[]; files: Promise<void>[] }>()
 
 /**

@@ -75,7 +75,7 @@ export class Groups {
     )
   }
 
-  /** Never rejects. */
+  /** Whether the activity has groups; false when that cannot be read. */
   async activityHasGroups(cmId: number, siteId?: string): Promise<boolean> {
     const mode = await this.getActivityGroupMode(cmId, siteId).catch(ignore('read the group mode'))
     return mode === this.SEPARATEGROUPS || mode === this.VISIBLEGROUPS

@@ -74,7 +74,7 @@ test('a check without an answer decides nothing, and is repeated once the site i
   await vi.waitFor(() => expect(keys()).toEqual(['messages']))
   expect(answer.mock.calls.map(([key]) => key)).toEqual(['messages', 'plans', 'messages'])
 
-  // What is known to be offered stays through the next hiccup, but not into another account.
+  // An enabled entry stays while the site cannot be reached, but not for another account.
   answer.mockRejectedValue('No connection')
   await menu.updateHandlers()
   expect(keys()).toEqual(['messages'])

@@ -91,7 +91,7 @@ export class HandlerRegistry<H extends Handler> {
     return undefined
   }
 
-  /** Returns false, and keeps the first registration, when the key is taken. */
+  /** Registers a handler. Returns false, and keeps the first one, when the key is taken. */
   register(key: string, source: HandlerSource<H>, priority = 100): boolean {
     if (this.#registrations.has(key)) {
       this.#log.warn(`'${key}' is already registered as ${this.kind}.`)
@@ -163,7 +163,7 @@ export class HandlerRegistry<H extends Handler> {
     return this.#isLoaded.value
   }
 
-  /** For callers that read the entries once: a screen can open before the login event was triggered. */
+  /** Resolves once `entries` are complete, for callers that read them only once. */
   async whenLoaded(): Promise<void> {
     if (!this.isLoaded) await this.updateHandlers()
   }
@@ -211,7 +211,7 @@ export class HandlerRegistry<H extends Handler> {
     else this.#enabled.delete(key)
   }
 
-  /** Undefined when the site did not decide it. */
+  /** Whether the site lets its user have this handler; undefined when the site did not say. */
   async #isUsable(key: string, site: Site): Promise<boolean | undefined> {
     const feature = this.featureName(key)
     if (feature && site.isFeatureDisabled(feature)) return false
@@ -224,7 +224,7 @@ export class HandlerRegistry<H extends Handler> {
     }
   }
 
-  /** One line for all that register together: a console call for each slows the start down. */
+  /** Logs many registrations in one line: a console call for each would slow the start down. */
   #logRegistration(key: string) {
     const isFirst = this.#unloggedKeys.push(key) === 1
     if (!isFirst) return

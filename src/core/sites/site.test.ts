@@ -138,7 +138,7 @@ test('opens pages signed in, with one key in six minutes, and other sites plainl
   later(400)
   await site.openInBrowserWithAutoLoginIfSameSite('https://other.test/')
   await site.openInBrowserWithAutoLoginIfSameSite(page)
-  // The next user may have signed in to the same browser.
+  // At the end of a session the next user may sign in to the same browser, so a new key is needed.
   qx.$qxUtil.endSession()
   await site.openInBrowserWithAutoLogin(page)
   const withKey = expect.stringContaining('key=')

@@ -33,9 +33,9 @@ const configFunction = 'tool_mobile_get_config'
 const defaultHomeCourseId = 1
 
 export interface SiteFields {
-  /** Absent until the site information has been fetched. */
+  /** The account's id; absent until the site information has been fetched. */
   id?: string
-  /** Without a trailing slash. */
+  /** The site's URL, without a trailing slash. */
   siteurl: string
   token?: string
   infos?: SiteInfo
@@ -122,7 +122,7 @@ export class Site {
     this.#db = this.#qx.$qxSitesFactory.openDb(id)
   }
 
-  /** For a site that has moved, such as to https. */
+  /** Changes the URL of a site that has moved, such as to https. */
   setURL(url: string) {
     this.#url = url
   }
@@ -283,7 +283,7 @@ export class Site {
     return !!this.#infos && isTrueOrOne(this.#infos.usermanageownfiles ?? true)
   }
 
-  /** Returns `whenUndefined`, whatever it is, for a feature that the site does not report. */
+  /** Whether a feature is on. For one that the site does not report, returns `whenUndefined`. */
   canUseAdvancedFeature<T>(name: string, whenUndefined: T): boolean | T
   canUseAdvancedFeature(name: string): boolean
   canUseAdvancedFeature(name: string, whenUndefined: unknown = true): unknown {

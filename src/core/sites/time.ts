@@ -25,7 +25,7 @@ export function noteSiteTime(qx: Services, time: number, asked: number) {
 
 const minute = 60_000
 
-/** By site URL: milliseconds by which the device's clock was ahead when `toDeviceDate` last looked. */
+/** By site URL: how far the device's clock was ahead when `toDeviceDate` last looked, in milliseconds. */
 const roundedLeads = new Map<string, number>()
 
 /**

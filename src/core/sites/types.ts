@@ -123,7 +123,7 @@ export type SiteConfig = Record<string, string>
 export interface IdentityProvider {
   name: string
   iconurl?: string
-  /** Carries the provider's id in its query. */
+  /** The URL of the provider's login, with the provider's id in its query. */
   url: string
 }
 

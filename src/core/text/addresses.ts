@@ -18,7 +18,7 @@ export function getUrlScheme(url: string | undefined): string | undefined {
   return url?.match(/^([a-z][a-z0-9+.-]*):/)?.[1]
 }
 
-/** The part before the host, not decoded. The user name may be an e-mail address. */
+/** The user name in a URL, as in "https://user@school.example/". Not decoded; may be an e-mail address. */
 export function getUsernameFromUrl(url: string): string | undefined {
   return url.replace(/^.*?:\/\//, '').match(/^([^/|?#]+)@/)?.[1]
 }

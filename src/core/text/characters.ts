@@ -18,7 +18,7 @@ export function stripUnicode(text: string): string {
   return text.replace(surrogates, '')
 }
 
-/** A copy of plain data, with every string in it stripped. */
+/** A copy of plain data, in which no string has surrogates. */
 export function stripUnicodeData<T>(data: T): T {
   if (typeof data === 'string') return stripUnicode(data) as T
   if (Array.isArray(data)) return data.map(stripUnicodeData) as T

@@ -77,7 +77,7 @@ export class Texts {
     return language.instant('qx.core.humanreadablesize', { size, unit: unitName })
   }
 
-  /** Resolves the multi-language blocks; optionally strips the tags and truncates. */
+  /** The text in the user's language; optionally without its tags, and truncated. */
   async formatText(
     text: string | undefined | null,
     clean?: boolean,

@@ -136,7 +136,7 @@ export function hasHTMLTags(text: string): boolean {
   return /<[a-z][^]*>/i.test(text)
 }
 
-/** One paragraph for each message that is not empty. */
+/** Joins messages as HTML, with one paragraph for each that is not empty. */
 export function buildMessage(messages: (string | null | undefined)[]): string {
   return messages
     .filter(Boolean)

@@ -28,7 +28,7 @@ export function reduceToLanguage(text: string, language: string): string {
   const marked = blocks.filter(({ isMarked }) => isMarked)
   const cuts = toRuns(blocks, text).flatMap((run) => {
     if (!run[0].isMarked && !areTranslations(run, text)) return []
-    // The translations of a single block may be in other paragraphs. Of several neighbours, one always stays.
+    // Neighbours translate each other, so one of them stays. A single block's translations may be anywhere.
     const chosen = choose(run.length > 1 ? run : marked, language)
     return run.flatMap((block) =>
       block.language === chosen
@@ -78,7 +78,7 @@ function findBlocks(text: string): Block[] {
 /** Groups the blocks that follow one another directly; between marked ones there may be spaces. */
 function toRuns(blocks: Block[], text: string): Block[][] {
   const runs: Block[][] = []
-  /** By the position at which the next block would start. */
+  /** The runs that the next block may continue, by the position at which it would have to start. */
   const unfinished = new Map<number, Block[]>()
   for (const block of blocks) {
     const before = unfinished.get(block.start)

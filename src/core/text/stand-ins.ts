@@ -27,7 +27,7 @@ function addressOf(element: Element): string {
 export function linkToFile(element: Element): Element | undefined {
   const address = addressOf(element)
   if (URL.canParse(address) && !/^https?:$/.test(new URL(address).protocol)) return undefined
-  // The fallback inside an object often offers the same file.
+  // The fallback inside an object often offers the same file, which then needs no second link.
   const inner = [...element.querySelectorAll(Object.keys(addressAttributes).join())]
   if (!address || inner.some((other) => addressOf(other) === address)) return undefined
   const link = element.ownerDocument.createElement('a')

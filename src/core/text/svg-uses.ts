@@ -37,7 +37,7 @@ export function expandUses(text: Element) {
   text.querySelectorAll('use').forEach(expand)
 }
 
-/** The elements by the links to them. Of several with one id the first counts. */
+/** The elements that a `<use>` can name, by the links to them. Of several with one id the first counts. */
 function findTargets(text: Element): Map<string, SVGElement> {
   const elements = [...text.querySelectorAll('[id]')].filter((found) => found instanceof SVGElement)
   return new Map(elements.reverse().map((element) => [`#${element.id}`, element]))

@@ -75,7 +75,7 @@ export class Dialogs {
     await nextTick()
   }
 
-  /** Never rejects; only success shows a toast. */
+  /** Copies a text, and says so in a toast. A failure is only logged. */
   async copyToClipboard(text: string): Promise<void> {
     try {
       await this.qx.$qxEmulatorClipboard.copy(text)

@@ -106,7 +106,7 @@ export class Opening {
     else if (app.isDesktop()) void this.#openWithSystem(url)
     else if (app.isDevice()) window.open(url, '_system')
     else if (isOnlineAddress(url)) void openWindow(this.qx, url)
-    // In this window an e-mail address would raise "beforeunload", as if the page closed.
+    // In another window, since an e-mail address would raise "beforeunload" in this one.
     else window.open(url, '_blank', 'noopener')
   }
 
@@ -135,7 +135,7 @@ export class Opening {
     this.#opened.clear()
     this.closeInAppBrowser()
     if (!this.qx.$qxApp.isDesktop()) {
-      // Only the desktop program can sign out of the sites, so `browserAccounts` still holds.
+      // The in-app browser stays signed in, so `browserAccounts` still holds: only the desktop can sign out.
       this.browserSession++
       return
     }
@@ -159,7 +159,7 @@ export class Opening {
 
   /** Shows a file in a new tab, or downloads it if it could run scripts or cannot be displayed. */
   #showInBrowser(file: File) {
-    // The tab may reload the blob at any time, until the user logs out.
+    // The blob stays until the user logs out, since the tab may reload it at any time.
     const address = URL.createObjectURL(file)
     if (isShownByBrowser(file.type) && !activeTypes.test(file.type)) {
       const tab = openWindow(this.qx, address)

@@ -10,7 +10,7 @@ export function readDateNames(tag: string) {
         .format(new Date(2026, index, 1))
         .replace(/^1\.?\s/, ''),
     )
-  // This February began on a Sunday, as Day.js's weeks do.
+  // February 2026 begins on a Sunday, as the weeks of Day.js do.
   const nameWeekdays = (weekday: 'long' | 'short') =>
     Array.from({ length: 7 }, (_, index) =>
       format({ weekday }).format(new Date(2026, 1, 1 + index)),

@@ -47,7 +47,7 @@ export function asAbsence(text: string): string {
 export function isRefusal(failure: unknown): boolean {
   if (typeof failure === 'string') return !!failure && refusals.has(failure)
   if (isWriteFailure(failure)) return failure.wserror
-  // Of all records, only the transport's own error records wrap a text of the site.
+  // The only records that may hold a site's refusal are the error records of the transport.
   if (!isRecord(failure) || !(failure.error === true || 'errorcode' in failure)) return false
   return isRefusal(textOfFailure(failure))
 }
@@ -104,8 +104,8 @@ export function refuseWrite(message?: string, advice?: string): Promise<never> {
 }
 
 /**
- * Resolves with the member of a write's answer that shows success, such as the id of a new post. The
- * site refuses by leaving it empty. An answer without any member is no verdict.
+ * Resolves with the member of a write's answer that shows success, such as the id of a new post. If that
+ * member is empty, the site has refused. An answer without any member is no verdict.
  */
 export async function confirmWrite<T extends object, Name extends keyof T>(
   answer: T | undefined,

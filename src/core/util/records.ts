@@ -131,7 +131,7 @@ export function filterByRegexp(texts: string[] | undefined, pattern: RegExp): st
   return texts?.filter((text) => text.search(pattern) >= 0) ?? []
 }
 
-/** Sites send flags as booleans, numbers or strings. */
+/** Whether a flag is off. Sites send flags as booleans, numbers or strings. */
 export function isFalseOrZero(value: unknown): boolean {
   return value === false || value === 'false' || parseInt(String(value), 10) === 0
 }

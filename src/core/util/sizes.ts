@@ -1,7 +1,7 @@
 export interface DownloadSize {
   /** Bytes; negative when unknown. */
   size: number
-  /** False when the size of some file is missing in the sum. */
+  /** Whether the sum is complete: false when the size of some file is missing. */
   total: boolean
 }
 
@@ -18,7 +18,7 @@ export function sumFileSizes(files: ListedFile[]): DownloadSize {
   }
 }
 
-/** A bare number is a size that may be incomplete; an unknown size makes the sum incomplete. */
+/** Adds up download sizes. A bare number may be incomplete; an unknown size makes the sum incomplete. */
 export function addDownloadSizes(sizes: (DownloadSize | number)[]): DownloadSize {
   const parts = sizes.map((size) => (typeof size === 'number' ? { size, total: false } : size))
   return {

@@ -96,7 +96,7 @@ class BrowserHistory {
       await navigation.traverseTo(entry).finished
       await popped
     } catch (error) {
-      // Browsers evict old entries from a long history.
+      // The entry may be gone, since browsers evict old ones from a long history.
       ignore('return to a history entry')(error)
     }
     this.#onOwnPopstate = undefined

@@ -201,7 +201,7 @@ test.each([
     await navigation.settled()
     expect(await navigation.close(form)).toBe(true)
     expect(shown()).toEqual(['b2'])
-    // As when a save ends twice.
+    // Closing the form once more, as when a save ends twice, changes nothing.
     expect(await navigation.close(form)).toBe(true)
     expect(shown()).toEqual(['b2'])
 

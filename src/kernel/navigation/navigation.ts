@@ -17,7 +17,7 @@ export interface GoOptions {
   force?: boolean
   /** Opens the screen as the detail of this split view list. */
   list?: Visit
-  /** The list opens its detail by itself, without the user. */
+  /** Whether the list opens its detail by itself, without a choice of the user. */
   unasked?: boolean
 }
 
@@ -119,7 +119,7 @@ export class Navigation {
     if (!this.isOpen(visit)) return true
     const index = this.visits.indexOf(visit)
     if (index < 1) return false
-    // Without the animation, since what the user types during it is meant for the next screen.
+    // No animation: what the user types during one is already meant for the next screen.
     visit.animate = false
     if (index === this.visits.length - 1) return this.back(1, { force: true })
     this.#closed.set(visit.id, this.visits[index - 1].id)
@@ -158,7 +158,7 @@ export class Navigation {
     else for (const event of ['leaving', 'left'] as const) moved.list.emit(event, transition)
   }
 
-  /** Returns the detail visit if it has moved. */
+  /** Moves the detail to where there is room for it. Returns its visit if it has moved. */
   #arrange(): Visit | undefined {
     const top = this.visits.at(-1)
     const list = top?.list ?? top
@@ -189,7 +189,7 @@ export class Navigation {
     const animate = change.animate ?? !root
     const visit = await this.#makeVisit({ ...change, animate }, leaving.length ? undefined : list)
     if (!visit || !isLatest() || this.#hasLeft(visit.list)) return false
-    // The window became wide while the screen was loading.
+    // The window became wide while the screen was loading, so the detail goes beside the list.
     if (visit.outer) return this.#open(change)
 
     const address = this.#addressOf(visit)
@@ -231,7 +231,7 @@ export class Navigation {
     if (shown && !change.force && !(await this.mayLeave([shown]))) return false
     const visit = await this.#makeVisit({ ...change, animate: false }, list)
     if (!visit || !isLatest() || this.#hasLeft(list)) return false
-    // The window became narrow while the screen was loading.
+    // The window became narrow while the screen was loading, so the detail covers the list.
     if (!visit.outer) return this.#open(change)
     this.#announce('start', visit.target)
     shown?.emit('leaving', { other: visit.target, back: false })

@@ -21,7 +21,7 @@ export interface View<P> {
   /** Just before another screen replaces or covers this one. */
   onLeaving(listener: TransitionListener): void
   onLeft(listener: TransitionListener): void
-  /** When the calling component is unmounted. */
+  /** Called when the component that has called `useView` is unmounted. */
   onDestroyed(listener: () => void): void
 }
 

@@ -29,7 +29,7 @@ export class Visit {
   /** Whether the detail is in the second pane, rather than on the stack above the list. */
   readonly isSplit = shallowRef(false)
 
-  /** Whether a list has opened this by itself, and the user has not chosen it since. */
+  /** Whether a list has opened this screen by itself, and the user has not chosen it since. */
   readonly isUnasked = shallowRef(false)
 
   readonly #listeners: Record<VisitEvent, Set<TransitionListener>> = {
@@ -105,9 +105,7 @@ export class Visit {
     )
   }
 
-  /**
-   * Set by a guarded screen that saves its work when the window closes, so that the user need not be asked.
-   */
+  /** A guarded screen sets this if it saves its work when the window closes, so that nobody need be asked. */
   savesOnUnload = false
 
   get isHeld(): boolean {

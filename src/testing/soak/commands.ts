@@ -14,7 +14,7 @@ import { Random } from './random'
 import { makeUser } from './user'
 import { takeWarnings } from './warnings'
 
-/** Longer than any item's interval between two synchronisations. */
+/** Milliseconds, longer than any item's interval between two synchronisations. */
 const timeBetweenRuns = 3_600_000
 
 /** How many checks in a row have to find nothing under way before the application counts as idle. */

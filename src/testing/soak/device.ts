@@ -64,7 +64,7 @@ export class Device implements DeviceControls {
     this.#answeredInStep.push(call)
   }
 
-  /** Notes which foreign work an answer shows. */
+  /** Notes which work from elsewhere an answer has shown to an account. */
   onShown(token: string, isShown: (mark: string) => boolean) {
     const account = this.tokens.get(token)
     if (!account) return

@@ -61,7 +61,7 @@ export function makeWriter(
       }
       device.note(`somebody else writes ${mark} ${slot ? `in slot ${slot}` : ''}`)
       device.foreign.set(mark, new Set())
-      // A synchronisation that has looked at the site may overwrite this work, as writes are unconditional.
+      // A synchronisation under way may overwrite this work without having seen it: that is no fault.
       const outcome = isSynchronising() ? 'failed' : 'saved'
       const files = Object.keys(work.contents ?? {})
       device.pieces.push({ ...work, ...by, files, outcome })

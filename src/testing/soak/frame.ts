@@ -64,7 +64,7 @@ function reportWrites() {
   }
 }
 
-/** Judges the answer itself, since the application's own classification is under test. */
+/** Whether the site refuses a write. Not asked of the application, whose own judgement is under test. */
 function isRefusing(body: unknown): boolean {
   const text = typeof body === 'string' ? body : JSON.stringify(body)
   if (/"errorcode":"(sitemaintenance|dbconnectionfailed|invalidtoken)"/.test(text)) return false
@@ -93,7 +93,7 @@ function followCalls({ $qxHttp: http }: Services): Set<number> {
       device.onAnswer(id)
       const called = form?.get('wsfunction') ?? ''
       const text = typeof answer.body === 'string' ? answer.body : ''
-      // No form shows the comments that the gradebook has, nor anything after a failed read.
+      // Users see neither the comments in an answer of the gradebook nor anything of a failed read.
       const isHidden = called.startsWith('gradereport_') || text.includes('"exception":')
       const isShown = (mark: string) => text.includes(mark) || showsUnmarked(mark, called, form)
       if (!isHidden) device.onShown(form?.get('wstoken') ?? '', isShown)
@@ -154,12 +154,12 @@ function neverLook() {
   }
 }
 
-/** Lets a piece of work be taken for another one in the same words. */
+/** Breaks the application on purpose: it takes work on the site for other work with the same words. */
 function ignoreClaims() {
   Journal.prototype.listClaimedByOthers = async () => []
 }
 
-/** Gives waiting work up as if somebody else had changed what it is about. */
+/** Breaks the application on purpose: it gives waiting work up for conflicts that do not exist. */
 function reportFalseConflicts({ $qxLang: language }: Services) {
   const { send } = SyncRun.prototype
   const reasons = kinds.flatMap(({ conflicts = [] }) =>

@@ -26,7 +26,7 @@ export function judge({ pieces, find: search, hidden, rulesOf, wasBlind }: Evide
   const hasArrived = (piece: Piece) =>
     find(piece).some((found) => isForeign(piece) || hasFiles(found, piece))
   const isHidden = (piece: Piece) => hidden.some((call) => call.includes(sentTextOf(piece)))
-  /** Pieces with the same words can have gone in one call. */
+  /** How often a piece was sent without an answer. One call can carry several with the same words. */
   const countHidden = (piece: Piece) => hidden.join().split(sentTextOf(piece)).length - 1
   const bars = (piece: Piece) =>
     !!rulesOf(piece.kind).isOnceOnly && isHidden(piece) && hasArrived(piece)
@@ -36,7 +36,7 @@ export function judge({ pieces, find: search, hidden, rulesOf, wasBlind }: Evide
     if (causes.includes('conflict') && hasRival()) return 'conflict'
     return causes.includes('refusal') ? 'warned' : undefined
   }
-  // Somebody else who has replaced the piece on the site has seen it there.
+  // Whoever has replaced the piece on the site has seen it there, so it had arrived.
   const wasTaken = (piece: Piece) =>
     hasArrived(piece) ||
     (piece.outcome === 'cut' && !!reasonOf(piece)) ||
@@ -54,7 +54,7 @@ export function judge({ pieces, find: search, hidden, rulesOf, wasBlind }: Evide
     const copies = new Set(work.flatMap(find).map(({ id }) => id)).size
     const countExcused = (piece: Piece): number => {
       if (wasBlind?.(piece)) return countHidden(piece)
-      // No search finds what somebody else has changed since.
+      // The application cannot find a piece that somebody else has changed since, and sends it again.
       if (work.some((next) => isForeign(next) && next.knows.includes(piece.mark))) return 1
       // The user can save a new version without knowing that the last one has arrived. The site keeps both.
       const isFinal = rulesOf(piece.kind).isFinal && piece.mark !== work.at(-1)?.mark
@@ -84,11 +84,11 @@ function isRival(other: Piece, piece: Piece, bars: (other: Piece) => boolean): b
 /** What `fateOf` has to know about a piece. */
 interface Findings {
   hasArrived(piece: Piece): boolean
-  /** Whether its save, although cut off, has replaced what was there. */
+  /** Whether the site has taken it, even if its save was cut off. */
   wasTaken(piece: Piece): boolean
-  /** Whether a version may stand in the place of one from elsewhere, or the other way round. */
+  /** Whether `next` may stand in the place of `piece` when one of them comes from elsewhere. */
   mayReplace(next: Piece, piece: Piece): boolean
-  /** Why it was given up, if for a good reason. */
+  /** Why the piece was given up, if there was a good reason. */
   reasonOf(piece: Piece): Fate | undefined
 }
 

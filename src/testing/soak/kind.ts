@@ -36,11 +36,11 @@ export interface SoakKind<Data = unknown> {
   showsOthers?: boolean
   /** What users send now replaces what they have sent from elsewhere, seen or not. Its save resolves with true. */
   isNewestValid?: boolean
-  /** Whether the answer to a call shows a piece whose mark cannot be in it. */
+  /** Whether an answer of the site shows a piece of work that has no text to hold its mark. */
   showsUnmarked?(piece: Piece<Data>, called: string, parameters: URLSearchParams): boolean
   /** Each slot has a form of its own: a version that waits hides nothing in the others of its scope. */
   hasFormPerSlot?: boolean
-  /** The site may refuse an edit because it has a version whose arrival was hidden. */
+  /** The site takes such work once, so it may refuse an edit if an earlier version has arrived unnoticed. */
   isOnceOnly?: boolean
   /** Changes the site before the history begins. */
   arrange?(state: SiteState, random: Random): Changes<SiteState>
@@ -96,7 +96,7 @@ export interface Writer<Data = unknown> {
   /** The device's work of this kind, oldest first. */
   pieces: Piece<Data>[]
   mark(): string
-  /** The functions of the site as somebody may call them. */
+  /** Signs somebody in, and resolves with the site's functions as that user may call them. */
   signIn(username: string): Promise<SiteCaller>
   /** Records a piece of work, with its files, unless the site refuses it; `save` rejects then. */
   write(
@@ -137,7 +137,7 @@ export interface Work<Data = unknown> {
    * on the site are dealt out among them.
    */
   words?: string
-  /** What its requests contain, if that is not the mark. */
+  /** A text by which its requests are recognised, if they do not contain the mark. */
   sentText?: string
   /** Where a synchronisation stores its warning when it gives this work up. */
   warnsAt: { component: string; id: string | number }
@@ -154,7 +154,7 @@ export interface Piece<Data = unknown> extends Omit<Work<Data>, 'files' | 'hasSh
   contents?: Record<string, string>
   /** "cut" until the save reports something, and so for ever when a restart ends it. */
   outcome: 'cut' | 'saved' | 'failed'
-  /** The marks of the work that its author had seen without having sent it here. */
+  /** The marks of the work from elsewhere that its author had seen when saving it. */
   knows: string[]
   /** The piece stands for a call of `user.discard`, and is not looked for on the site. */
   isDiscard?: boolean

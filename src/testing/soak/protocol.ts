@@ -12,7 +12,7 @@ export interface KindSummary {
   optional: string[]
 }
 
-/** Marks the requests of those who work elsewhere, in their URL. No fault strikes them. */
+/** A mark in the URLs of requests from elsewhere, which the injected faults leave alone. */
 export const elsewhereMark = 'elsewhere'
 
 /** Ways to break the application on purpose, to show that the test can fail. */
@@ -49,7 +49,7 @@ export interface Verdict {
 /** What the running application is asked to do. `state` is the practice site's. */
 export interface Commands {
   kinds(): KindSummary[]
-  /** The changes that a kind wants made to the site. */
+  /** The changes to the site that a kind of work needs before the history begins. */
   arrange(kind: string, state: unknown, seed: number): object
   addAccount(account: Account, siteUrl: string): Promise<void>
   renewToken(account: Account): Promise<void>
@@ -57,7 +57,7 @@ export interface Commands {
   setOnline(isOnline: boolean): void
   /** Runs one of a kind's functions for the signed-in user. */
   play(kind: string, part: 'prepare' | 'act' | 'finish', seed: number): Promise<void>
-  /** Has somebody else change what a kind's work is about, through the site alone. */
+  /** Has somebody else change, on the site itself, what a kind of work is about. */
   workElsewhere(kind: string, state: unknown, seed: number): Promise<void>
   /** Runs the periodic tasks, for one account or for all. */
   synchronise(account?: Account): Promise<void>
@@ -86,12 +86,12 @@ export interface DeviceControls {
   kill(): void
   /** Kills the application when it begins that many more writes to its storage; 0 for never. */
   killAtWrite(count: number): void
-  /** Whether to kill the application in the middle of the next save that takes its time, which may lose nothing. */
+  /** Kills the application in the middle of the next slow save, by which no work may be lost. */
   killInSave(isWanted: boolean): void
   /** The site has refused a request. */
   onRefusal(): void
   isRunning(): boolean
-  /** Resolves with nothing when the application is killed meanwhile. */
+  /** Has the application run a command. Resolves with nothing when it is killed meanwhile. */
   command(name: keyof Commands, args: unknown[]): Promise<unknown>
   /** Returns the step's lines for the history, and its programming errors. */
   endStep(): { lines: Line[]; errors: string[] }

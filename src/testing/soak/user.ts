@@ -18,14 +18,14 @@ import type { Random } from './random'
 const nameOf = (file: Attachment) =>
   isOnlineAttachment(file) ? file.filename : filenameOfLocal(file)
 
-/** A frame that is removed from within still runs its pending microtasks, though nothing else. */
+/** Whether this frame was removed, which ends the application. Its pending microtasks still run. */
 export const isKilled = () => !window.frameElement
 
 const haltIfKilled = () => isKilled() && new Promise(() => {})
 
 /**
- * The foreign work that the user has seen. An edit of waiting work is based on what its last version knew,
- * whatever the site has shown since.
+ * The work from elsewhere that the user has seen. An edit of waiting work is based on what its last version
+ * knew, whatever the site has shown since.
  */
 async function findKnown(
   qx: Services,

@@ -18,14 +18,14 @@ export async function takeWarnings(qx: Services, device: Device, account: Accoun
   for (const { component, id } of await database.getAll<StoredWarnings>(store)) {
     const taken = await database.modify<StoredWarnings>(store, [component, id], () => undefined)
     const warnings = taken?.warnings ?? []
-    // The record then has only warnings about work that still waits.
+    // Nothing was given up: the record only has warnings about work that still waits.
     if (!warnings.length) continue
     const text = warnings.join(' ')
     device.note(`${account} is warned at ${component} ${id}: ${text}`)
     for (const piece of pieces) {
       if (piece.warnsAt.component !== component || piece.warnsAt.id !== id) continue
       const causes = warnings.flatMap((each) => findCause(qx, device, piece, each) ?? [])
-      // While the piece waits, a warning can be about other work.
+      // Keeps the earlier causes, since a warning can be about other work of the same item.
       piece.warning = { text, causes: [...(piece.warning?.causes ?? []), ...causes] }
     }
   }

@@ -12,11 +12,11 @@ interface BannerNotification {
 
 export interface BannerContent {
   title: string
-  /** With the ids of the notifications that they came from. */
+  /** The text of each notification, with the notification's id. */
   texts: { id: number; text: string }[]
 }
 
-/** What the banner shows when a notification arrives: one with the same title is appended. */
+/** Adds a new notification to the banner that shows its title already, or else replaces the banner. */
 export function addToBanner(
   shown: BannerContent | undefined,
   { id, title = '', text = '' }: BannerNotification,

@@ -9,7 +9,7 @@ import type {
 import { addToBanner, type BannerContent } from './banner'
 import { joinCodes } from './codes'
 
-/** Keeps what is scheduled in the form in which systems give it back. */
+/** Reports notifications as real notification centres do, in another form than it gets them. */
 class FakeCentre implements NotificationCentre {
   readonly requests: NotificationRequest[] = []
   readonly scheduled = new Map<number, SystemNotification>()

@@ -13,7 +13,7 @@ export interface LocalNotification {
   id: number
   title?: string
   text?: string
-  /** When it is shown; at once, when absent. */
+  /** When to show the notification; at once, if absent. */
   at?: Date
   data?: Record<string, unknown>
 }
@@ -60,7 +60,7 @@ const androidOptions = {
   ledOffTime: 1000,
 }
 
-/** Puts notifications on the system's notification centre in the name of components and sites. */
+/** Shows the notifications of components and sites through the operating system's notification centre. */
 export class LocalNotifications {
   readonly banner: NotificationBanner
   readonly #codes: NotificationCodes
@@ -161,7 +161,7 @@ export class LocalNotifications {
     await this.#centre?.schedule(request)
   }
 
-  /** After a logout somebody else may use the device, who must not read this user's notifications. */
+  /** Whether not to show a notification: after a logout, the next user of the device must not read it. */
   async #isSilent({ data }: NotificationRequest): Promise<boolean> {
     const site = await this.qx.$qxSitesManager
       .getSite(String(data?.siteid))

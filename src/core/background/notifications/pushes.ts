@@ -24,7 +24,7 @@ export interface PushRegistry {
   /** The handler returns true when it took the click. */
   registerHandler(name: string, handler: (data: PushData) => boolean): void
   registerReceiveHandler(name: string, handler: (data: PushData) => void): void
-  /** With `handler`, only while that is still the one registered under the name. */
+  /** With `handler`, removes only that one, in case another has taken the name since. */
   unregisterReceiveHandler(name: string, handler?: (data: PushData) => void): void
   registerCounterHandler(name: string): void
 }

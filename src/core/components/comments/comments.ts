@@ -5,7 +5,7 @@ const commentsFunction = 'core_comment_get_comments'
 
 type Id = number | string
 
-/** Names the comments of one item, as the parameters of the viewer and the element do. */
+/** Identifies the comments of one item, for `QxComments` and for the screen that lists them. */
 export interface CommentArea {
   /** Such as "module". */
   contextLevel: string
@@ -43,7 +43,7 @@ const cacheKey = (...[contextLevel, instanceId, component, itemId, area, page]: 
 export class Comments {
   constructor(private readonly qx: Services) {}
 
-  /** One page of comments. Rejects with nothing when the site has no list. */
+  /** One page of comments. Rejects, without a message, when the site's answer has no list. */
   async getComments(...named: AreaArguments): Promise<Comment[]> {
     const [contextlevel, instanceId, component, itemId, area, page, siteId] = named
     const site = await this.qx.$qxSitesManager.getSite(siteId)

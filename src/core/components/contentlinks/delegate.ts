@@ -17,7 +17,7 @@ export class ContentLinksDelegate {
 
   constructor(private readonly qx: Services) {}
 
-  /** Returns false, and keeps the first registration, when the name is taken. */
+  /** Registers a handler for links. Returns false, and changes nothing, when the name is taken. */
   registerLinkHandler(
     name: string,
     handler: HandlerSource<ContentLinkHandler>,
@@ -92,7 +92,7 @@ export class ContentLinksDelegate {
       if (featureName && (await sites.isFeatureDisabled(featureName, siteId))) return false
       // A logged-out account cannot ask its site. After its sign-in the link is looked up again.
       if ((await sites.getSite(siteId)).isLoggedOut()) return true
-      // A handler that the factory has not made may lack `isEnabled`.
+      // A handler that was not made by `ContentLinkHandlerFactory` may lack `isEnabled`.
       return !handler.isEnabled || handler.isEnabled(siteId, url, params, courseId)
     }
     const enabled = await filterEnabledSites(siteIds, canAct, handler.checkAllSites)

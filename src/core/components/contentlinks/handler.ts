@@ -42,7 +42,7 @@ export class ContentLinkHandler implements LinkOperations {
     readonly pattern?: RegExp,
     /** Sites that switch this feature off are left out. */
     readonly featureName = '',
-    /** Checks every account; otherwise the first one's result applies to all. */
+    /** Asks for every account whether it is enabled; otherwise the first account's answer applies to all. */
     readonly checkAllSites = false,
     operations: Partial<LinkOperations> = {},
   ) {

@@ -33,7 +33,7 @@ export class ContentLinksHelper {
 
   constructor(private readonly qx: Services) {}
 
-  /** For links to the page of one activity, such as ".../mod/forum/view.php?id=5". */
+  /** Makes the handler of links to one activity's page, such as ".../mod/forum/view.php?id=5". */
   createModuleIndexLinkHandler(
     addon: string,
     modName: string,
@@ -48,9 +48,7 @@ export class ContentLinksHelper {
     )
   }
 
-  /**
-   * For links to an activity's grades; without `gotoReview`, the grades of other users open in the browser.
-   */
+  /** Makes the handler of links to an activity's grades. `gotoReview` shows the grades of other users. */
   createModuleGradeLinkHandler(
     addon: string,
     modName: string,
@@ -67,7 +65,7 @@ export class ContentLinksHelper {
     )
   }
 
-  /** Without a course id, the site must be able to look a module up by its id alone. */
+  /** Whether links to an activity open here. Without a course id, the site must find it by its own id. */
   async isModuleIndexEnabled(
     service: ModuleService,
     siteId?: string,
@@ -142,14 +140,14 @@ export class ContentLinksHelper {
       : action(siteId))
   }
 
-  /** Resolves to false when no handler takes the link; callers then open a browser. */
+  /** Opens a link inside the application. Resolves to false when no handler takes it. */
   async handleLink(url: string, username?: string): Promise<boolean> {
     const { $qxContentLinksDelegate: links, $qxSitesManager: sites } = this.qx
     const user = sites.getCurrentSite()
     const actions = await links
       .getActionsFor(url, undefined, username)
       .catch(ignore('find the actions of a link', () => []))
-    // The user has changed meanwhile, and the link was not meant for the new one.
+    // If the user has changed meanwhile, the link is dropped: it was not meant for the new one.
     if (user && sites.getCurrentSite() !== user) return true
     const action = this.getFirstValidAction(actions)
     if (!action) return false
@@ -195,7 +193,7 @@ export class ContentLinksHelper {
     )
   }
 
-  /** `navigateToModule` shows its own errors. */
+  /** Opens an activity. A failure needs no message here, because `navigateToModule` has shown one. */
   async #openModule(params: LinkParams, siteId?: string, courseId?: number): Promise<void> {
     const moduleId = parseInt(params.id, 10)
     await this.qx.$qxCourseHelper

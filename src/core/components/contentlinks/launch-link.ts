@@ -74,7 +74,7 @@ async function signInFor(qx: Services, check: Check, { url, username }: LaunchLi
   const { siteurl, code, service, config } = check
   const params = { siteurl, username, urltoopen: url }
   const current = sites.getCurrentSite()
-  // A browser login for the current account's own site would renew that account's token.
+  // A browser login at the current account's own site would renew its token, and add no other account.
   const usesBrowser =
     login.isSSOLoginNeeded(code) && !(current && isSameSite(siteurl, current.getURL()))
   if (current) {

@@ -96,7 +96,7 @@ test('a link to another account asks before it leaves the current one', async ()
       .spyOn(qx.$qxUtil, 'showConfirm')
       .mockImplementation(() => (isAgreed ? Promise.resolve() : Promise.reject()))
     expect(await qx.$qxContentLinksHelper.handleLink(url)).toBe(true)
-    // `handleLink` does not wait for the action, which has run by the time that this second look-up ends.
+    // `handleLink` does not wait for the link's action, but that has run by the end of this look-up.
     await actionsOf(qx)
     return [ask.mock.calls.length, ...action.mock.calls.flat()]
   }
@@ -123,7 +123,7 @@ test.each([
     'kelvra://link=https://school.example/enrol/index.php?id=5&a=/enrol/index.php',
     { url: 'https://school.example/course/view.php?id=5&a=/course/view.php' },
   ],
-  // Browsers pass on a normalised URL.
+  // Browsers normalise a launch URL, by which the link in it loses the colon after "https".
   [
     new URL('kelvra://link=https://maya@school.example/course').href,
     { url: 'https://school.example/course', username: 'maya' },

@@ -5,7 +5,7 @@ import { allPromises } from '@/core/util/promises'
 export class EmulatorManager {
   constructor(private readonly qx: Services) {}
 
-  /** Loads all of them even if one fails, and then rejects with nothing. */
+  /** Loads all emulations, even if one fails. After a failure it rejects with nothing. */
   loadHTMLAPI(): Promise<void> {
     const { qx } = this
     const log = qx.$qxLog.getInstance('$qxEmulatorManager')

@@ -9,7 +9,7 @@ export const qxFileUploaderFileSizeWarning = 1048576
 export const noSizeLimit = -1
 export const mustBeOnline = 'qx.fileuploader.errormustbeonlinetoupload'
 
-/** Resolves when the upload may go ahead. A negative size is unknown. */
+/** Asks before a large upload, and resolves when it may go ahead. A negative size is unknown. */
 export async function confirmUploadFile(
   qx: Services,
   size: number,
@@ -55,7 +55,7 @@ export function errorMaxBytes(qx: Services, maxSize: number, fileName: string): 
   return Promise.reject()
 }
 
-/** The limit itself is allowed. */
+/** Tells the user and rejects when a file is larger than `max` bytes. */
 export async function checkSize(qx: Services, file: { name: string; size: number }, max: number) {
   if (max !== noSizeLimit && file.size > max) await errorMaxBytes(qx, max, file.name)
 }

@@ -22,7 +22,7 @@ export type PickParams = [
 ]
 
 export interface PickerData {
-  /** Callers can restrict the sheet to the pickers of certain names. */
+  /** The name of the picker. Callers can restrict the sheet to pickers of certain names. */
   name: string
   /** A language key. */
   title: string

@@ -35,7 +35,7 @@ export const fileUploader: Module = {
     }
   },
   run(qx) {
-    // A camera or microphone was plugged in or removed.
+    // Other pickers can be offered when a camera or microphone is plugged in or removed.
     const update = () => void qx.$qxFileUploaderDelegate.updateHandlers()
     navigator.mediaDevices?.addEventListener('devicechange', update)
   },

@@ -46,7 +46,7 @@ export class FileSelection {
     }, renderDelay)
   }
 
-  /** Rejects with nothing when the user cancels. */
+  /** The file that the user picks. Rejects, without a message, when the user cancels. */
   get result(): Promise<PickResult> {
     return this.#outcome.promise
   }

@@ -41,7 +41,7 @@ export async function storeFiles(
   return { online, offline: names.length, names, ...(aliases.length && { aliases }) }
 }
 
-/** Resolves with the names in the folder. A failure rolls back the copies made so far. */
+/** Copies files into a folder, and resolves with their names there. After a failure no copy is left. */
 async function copyInto(
   qx: Services,
   folder: string,
@@ -57,7 +57,7 @@ async function copyInto(
       const name = isStored ? entry.name : freeName(filenameOfLocal(entry))
       if (!isStored)
         copies.push(await files.copyFile(entry.toURL(), concatenatePaths(folder, name)))
-      // Another window has sent the item and deleted its folder, while a form still showed it.
+      // The file is gone if another window has sent the item while this form was still open.
       else if (!(await files.getFile(entry.fullPath).catch(ignoreMissing)))
         await qx.$qxLang.translateAndReject('qx.core.errorshownworkgone')
       names.push(name)

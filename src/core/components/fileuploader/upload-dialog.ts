@@ -32,7 +32,7 @@ export async function uploadWithRetry(qx: Services, request: UploadRequest): Pro
       logFailure('An upload failed', error)
       failure = error
     }
-    // Asks no other user, who would upload the file as their own.
+    // After a change of account nobody is asked: the next user would upload the file as their own.
   } while (qx.$qxSite.getId() === user && (await askToRetry(qx, failure)))
 
   if (request.deleteAfterUpload) {
@@ -41,7 +41,7 @@ export async function uploadWithRetry(qx: Services, request: UploadRequest): Pro
   return Promise.reject()
 }
 
-/** Zero when it cannot be read, so that neither limit nor question applies. */
+/** A file's size. Zero when it cannot be read, so that neither limit nor question applies. */
 export async function sizeOfFile(qx: Services, path: string): Promise<number> {
   return (await qx.$qxFS.getFileSize(path).catch(ignore('read the size of a file'))) ?? 0
 }

@@ -52,7 +52,7 @@ test('online, stored and picked files arrive in one draft area, and none is dele
     'picked.txt': 'picked.txt',
   })
 
-  // A later upload that does ask for deletion shows that the delay has passed.
+  // When a later file is deleted after its upload, the first one would have been deleted, too.
   const later = await pickedFile(qx, 'voice.wav')
   await uploader.uploadMedia(later)
   await vi.waitFor(() => expect(files.getFile(later.fullPath)).rejects.toThrow())

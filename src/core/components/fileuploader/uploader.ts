@@ -20,7 +20,7 @@ import { describeImage, nameOfPath, stampName } from './names'
 import { pruneStoredFiles, storeFiles } from './stored-files'
 
 export interface FileUploadOptions extends Partial<UploadOptions> {
-  /** Delete the local file once the site has it. Never sent. */
+  /** Deletes the local file once the site has it. This option is not sent to the site. */
   deleteAfterUpload?: boolean
 }
 
@@ -98,7 +98,7 @@ export class FileUploader {
     })
   }
 
-  /** Uploads a list to one new draft area and resolves with its id. Deletes nothing. */
+  /** Uploads a list of files to a new draft area, and resolves with the area's id. Deletes nothing. */
   uploadOrReuploadFiles(
     files: readonly Attachment[] | undefined,
     component?: string,

@@ -65,7 +65,7 @@ export interface SingleGrade {
   values: Record<string, string>
 }
 
-/** The report with one language of each text. */
+/** The report with its texts in one language only. */
 export function reduceTable(table: GradesTable, language: string): GradesTable {
   const reduceCell = ([column, cell]: [string, GradeCell | undefined]) => {
     const content = cell?.content && reduceToLanguage(cell.content, language)
@@ -76,7 +76,7 @@ export function reduceTable(table: GradesTable, language: string): GradesTable {
   return { ...table, tabledata: table.tabledata?.map(reduceRow) }
 }
 
-/** With `forcePhoneView` the rows have only the cells that a phone shows. */
+/** The grades table as the screen shows it; with `forcePhoneView`, only the cells that a phone shows. */
 export function formatGradesTable(table: GradesTable, forcePhoneView = false): FormattedTable {
   const columnRow = table.tabledata?.find((row) => !Array.isArray(row) && !('leader' in row))
   if (!columnRow) return { columns: [], rows: [] }
@@ -120,7 +120,7 @@ function formatCells(row: GradeRow, columns: string[], alwaysShown: string[]): C
   return leader ? [{ tag: 'td', class: leader.class, rowspan: leader.rowspan }, ...cells] : cells
 }
 
-/** Nothing when no row has that grade id. */
+/** The grade item with that grade id, in detail; undefined when the table has no such row. */
 export function getGradeRow(table: GradesTable, gradeId: number | string): SingleGrade | undefined {
   const row = rowsOf(table).find((row) => gradeIdOf(row) === String(gradeId))
   if (!row) return undefined

@@ -153,7 +153,7 @@ export class Grades {
    * Whether the site lets the signed-in user read this person's report. Rejects while the site does not tell.
    */
   isPluginEnabledForUser(courseid: number, userid: number): Promise<boolean> {
-    // The cache key of `getGradesTable`, so that a refresh invalidates this answer, too.
+    // With the cache key of `getGradesTable`, a refresh invalidates this answer, too.
     const options = preSets(tableKey(courseid, userid))
     return isGranted(this.qx.$qxSite.read(tableFunction, { courseid, userid }, options))
   }

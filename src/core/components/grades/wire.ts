@@ -4,7 +4,7 @@ export interface GradeCell {
   content?: string
   class?: string
   colspan?: number
-  /** Only in a leader. */
+  /** Only in a "leader", the empty cell that indents the rows of a category. */
   rowspan?: number
   /** "th" or "td". */
   celltype?: string

@@ -76,7 +76,7 @@ export class AccountEvents {
     })
   }
 
-  /** Leads the next user to the sign-in of the same site, without showing who has used it. */
+  /** After a logout in another window, shows the sign-in of the same site, without the last user's name. */
   async #followLogout(site: Site): Promise<void> {
     const { $qxLoginHelper: login, $qxNavigation: navigation, $qxSitesManager: sites } = this.qx
     // A loading overlay may wait for the site for minutes, and would keep the next user from signing in.
@@ -90,7 +90,7 @@ export class AccountEvents {
     await navigation.go('qx_login.credentials', { siteurl, siteconfig: config })
   }
 
-  /** Unsaved input stays mounted below the reconnect screen, until its user is back. */
+  /** Opens the reconnect screen above unsaved input, which stays mounted until its user is back. */
   async #coverOpenWork(site: Site): Promise<void> {
     this.qx.$qxUtil.endSession()
     const { $qxNavigation: navigation } = this.qx
@@ -102,7 +102,7 @@ export class AccountEvents {
     if (navigation.current?.name !== 'qx_login.reconnect') {
       await navigation.go('qx_login.reconnect', params, { root: false })
     }
-    // Starts a sign-in, since a site with SSO offers its browser login instead of the reconnect screen.
+    // `isSiteLoggedOut` also starts a sign-in: sites with SSO need their browser login, not this screen.
     this.qx.$qxLoginHelper.isSiteLoggedOut()
   }
 
@@ -160,7 +160,7 @@ export class AccountEvents {
     const infos = site.getInfo()
     const current = navigation.current?.name
     const { statename, stateparams } = expiry
-    // A link that is followed from the reconnect screen replaces the screen to open afterwards.
+    // On the reconnect screen, only a link matters: it names another screen to open after the sign-in.
     if (!infos?.username || (current === 'qx_login.reconnect' && !statename)) return
     const params = {
       siteurl: check.siteurl,
@@ -211,9 +211,7 @@ export class AccountEvents {
     if (site && this.qx.$qxSitesManager.getCurrentSite() === site) this.#retry(site)
   }
 
-  /**
-   * Loads again, as most users have done what the site's page has asked for. If not, the site says so again.
-   */
+  /** Loads the screens again, as most users have done what the site has asked for. If not, it asks again. */
   #retry(site: Site) {
     const { $qxEvents: events, $qxLoginHelper: login } = this.qx
     for (const { failure } of sitePages) hideRepeatedErrors(this.qx, failure).stop()

@@ -66,7 +66,7 @@ export class BrowserEvents {
       const siteId = await login.handleSSOLoginAuthentication(siteurl, token, privateToken)
       // The in-app browser may be signed in as this user from now on.
       util.browserAccounts.set(siteurl, siteId)
-      // If the user has opened another account meanwhile, it stays open.
+      // If the user has opened another account during the login, that one stays open.
       const hasStayed = sites.getCurrentSite() === user || sites.isCurrentSite(siteId)
       // The screen that one user has asked for must not open for another.
       const isOther = !!user && isSameSite(siteurl, user.getURL()) && siteId !== user.getId()
@@ -78,7 +78,7 @@ export class BrowserEvents {
     } finally {
       loading.dismiss()
       app.finishSSOAuthentication()
-      // If somebody else has signed in, the open account is still logged out.
+      // The account on the screen is still logged out if the login has failed, or was that of another user.
       this.#leaveLoggedOut()
     }
   }

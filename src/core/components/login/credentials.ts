@@ -71,7 +71,7 @@ export function useCredentials(qx: Services, view: View<CredentialsParams>) {
       state.password = ''
       if (!sites.isCurrentSite(siteId)) return
       await openLink()
-      // The link may have opened no screen: its page may be missing, or have opened in a browser.
+      // Without a screen for the link, as when its page is missing, the site's initial page opens.
       if (view.isOnTop()) await login.goToSiteInitialPage()
     } catch (error) {
       if (needsOtherPassword(error)) state.password = ''

@@ -93,7 +93,7 @@ export class LoginHelper {
     this.openBrowserForSSOLogin(siteUrl, typeOfLogin, service, launchUrl)
   }
 
-  /** Returns false when the provider's URL has no id. */
+  /** Opens an identity provider's login in a browser. Returns false when the provider's URL has no id. */
   openBrowserForOAuthLogin(
     siteUrl: string,
     provider: IdentityProvider | undefined,
@@ -152,8 +152,8 @@ export class LoginHelper {
   }
 
   /**
-   * Renews an account's token. If somebody else has signed in, such as the next user of a shared computer, it
-   * adds their account. Resolves to the site id of the token's account.
+   * Renews an account's token. If the token is another user's, such as the next one on a shared computer,
+   * adds their account instead. Resolves to the site id of the token's account.
    */
   async acceptToken(account: Site, answer: TokenAnswer): Promise<string> {
     if (await this.#renewToken(account, answer)) return account.getId()
@@ -162,7 +162,7 @@ export class LoginHelper {
     return this.qx.$qxSitesManager.storeNewSite(answer.siteurl, answer.token, answer.privatetoken)
   }
 
-  /** Resolves to false when the token is another user's, or the account is gone. */
+  /** Renews an account's token. Resolves to false if it is another user's, or the account is gone. */
   async #renewToken(
     account: Site,
     { siteurl, token, privatetoken }: TokenAnswer,
@@ -290,7 +290,7 @@ export class LoginHelper {
     const site = await this.qx.$qxSitesManager.getSite(siteId)
     const { status, warnings } = await site.write('core_user_agree_site_policy')
     const { warningcode, message } = warnings?.[0] ?? {}
-    // The answer to an earlier press may be lost, or the user has agreed on another device.
+    // "alreadyagreed" is a success: an earlier answer was lost, or the user has agreed on another device.
     if (!status && warningcode !== 'alreadyagreed') return Promise.reject(message)
   }
 

@@ -152,7 +152,7 @@ test('after a logout in another window only the user gets back to the open work'
   await qx.$qxNavigation.settled()
   expect(qx.$qxNavigation.current?.name).toBe('qx_login.reconnect')
 
-  // Some sites give the same token again.
+  // A sign-in in another window must be noticed here even if the site gives the same token again.
   await other.$qxSitesManager.newSite(practiceSite.url, token, privateToken)
   await openScreen('site.essay')
   await expect.element(page.getByLabelText('Essay')).toHaveValue('Ponds in winter')

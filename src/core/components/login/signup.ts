@@ -31,7 +31,7 @@ export const emptyValues = (): SignupValues => ({
   policyagreed: false,
 })
 
-/** Rejects with the text of the failure, if it has one. */
+/** Reads the settings of a site's sign-up form. Rejects with the text of the failure, if it has one. */
 export function readSignupSettings(qx: Services, siteurl: string): Promise<SignupSettings> {
   return qx.$qxWS.callAjax('auth_email_get_signup_settings', {}, { siteurl }).catch(rejectText)
 }
@@ -132,7 +132,7 @@ export function useSignup(qx: Services, siteurl: string) {
     util.showModal('qx.core.success', language.instant('qx.login.emailconfirmsent', { $a }))
   }
 
-  /** Rejects with the site's warning, if there is one. */
+  /** Sends the sign-up form. Rejects with the site's warning, if there is one. */
   async function send(known: SignupSettings): Promise<void> {
     const fields = known.profilefields ?? []
     const launchPage = config.value?.launchurl

@@ -27,7 +27,7 @@ export async function openFirstScreen(qx: Services): Promise<void> {
     return
   }
   const accounts = await sites.getSitesIds().catch(ignore('list the accounts'))
-  // Accounts that cannot be read are no new installation: the list of accounts tells the user.
+  // Only an empty list is a new installation. If it cannot be read, the list of accounts tells the user.
   if (accounts?.length === 0) await login.goToAddSite({ root: true })
   else await qx.$qxNavigation.go('qx_login.sites', {}, { root: true })
 }

@@ -84,7 +84,7 @@ export class SettingsHelper {
     return isWarned ? 'qx.settings.sitesynchronizedwarnings' : 'qx.settings.sitesynchronized'
   }
 
-  /** The processor of a name, else the first one; none without a list. */
+  /** The processor with that name, or else the first one; undefined without a list. */
   getProcessor<P extends NotificationProcessor>(
     processors: P[] | undefined,
     name: string,

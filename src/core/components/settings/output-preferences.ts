@@ -3,7 +3,7 @@ import { useServices } from '@/kernel/vue'
 import { useDelayedRefresh, type CachedAnswer } from './delayed-refresh'
 import type { OutputPreference, OutputProcessor, PresenceState } from './wire'
 
-/** Lists every processor that is on for a state, as the site stores it. */
+/** The names of the processors that are on in a state, joined as the site stores them. */
 export function preferenceValue({ processors }: OutputPreference, state: PresenceState): string {
   const names = processors.filter((processor) => processor[state].checked).map(({ name }) => name)
   return names.join(',') || 'none'

@@ -14,7 +14,7 @@ export type OutputPreference = {
   displayname: string
   preferencekey: string
   processors: OutputProcessor[]
-  /** Set by `getProcessorComponents`. */
+  /** The processor whose switches are shown. Set by `getProcessorComponents`. */
   currentProcessor?: OutputProcessor
 }
 

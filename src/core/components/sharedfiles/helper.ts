@@ -13,7 +13,7 @@ export class SharedFilesHelper {
 
   constructor(private readonly qx: Services) {}
 
-  /** Stores at most one new inbox file; the next start or resume takes the next. Never fails. */
+  /** Offers one new file of the iOS inbox to the user; the next start or resume offers another. */
   async searchIOSNewSharedFiles(): Promise<void> {
     await this.qx.$qxApp.ready()
     await this.#firstScreen()
@@ -24,7 +24,7 @@ export class SharedFilesHelper {
     this.#isSearching = false
   }
 
-  /** Asks first when the name is taken. Shows the outcome, and rejects with nothing on failure. */
+  /** Moves a file into a site's folder, asking first if its name is taken, and tells the user how it went. */
   async storeSharedFileInSite(entry: FileEntry, siteId?: string): Promise<void> {
     const { $qxFS: files, $qxSharedFiles: shared, $qxUtil: util } = this.qx
     const folder = shared.getSiteSharedFilesDirPath(siteId)
@@ -43,7 +43,7 @@ export class SharedFilesHelper {
     util.showModal(undefined, 'qx.sharedfiles.successstorefile')
   }
 
-  /** Resolves with the chosen name; rejects with nothing when the user closes the question. */
+  /** Asks whether to rename or replace. Resolves with the chosen name; rejects when it is closed. */
   askRenameReplace(originalName: string, newName: string): Promise<string> {
     const { promise, resolve, reject } = Promise.withResolvers<string>()
     const props = { originalName, newName, onChoose: resolve, onClose: () => reject() }

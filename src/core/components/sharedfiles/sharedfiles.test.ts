@@ -55,7 +55,7 @@ test.each([
 
 test('a file that could not be moved is offered again', async () => {
   const { moveFile } = qx.$qxFS
-  // Add-ons that are being set up move files too.
+  // Only this file fails to move, since add-ons that are being set up move files, too.
   const moving = vi
     .spyOn(qx.$qxFS, 'moveFile')
     .mockImplementation((from, to) =>

@@ -42,12 +42,12 @@ export class SharedFiles {
     await this.unmarkAsTreated(entry)
   }
 
-  /** The next search offers the file again. */
+  /** Removes the mark of an inbox file, so that the next search offers it again. */
   async unmarkAsTreated(entry: FileEntry): Promise<void> {
     await this.#db.remove(qxSharedFilesStore, md5(entry.name))
   }
 
-  /** With a list of types, leaves out files that are known to be of another type. Never fails. */
+  /** A site's shared files; with a list of types, without those known to be of another type. Never fails. */
   async getSiteSharedFiles(siteId?: string, path?: string, mimetypes?: string[]): Promise<Entry[]> {
     const folder = concatenatePaths(this.getSiteSharedFilesDirPath(siteId), path)
     const listing = this.qx.$qxFS.getDirectoryContents(folder)

@@ -19,6 +19,6 @@ export function useSharedFolder(start: { siteId?: string; path?: string; mimetyp
   })
   onUnmounted(() => observer.off())
 
-  // Not on shared computers, where a user must not get at the files of other accounts.
+  // Only on iOS, whose devices are personal: on a shared computer, users must not see each other's files.
   return { ...screen, siteId, path, canChangeSite: isPlatform('ios') }
 }

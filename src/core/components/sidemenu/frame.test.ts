@@ -20,7 +20,7 @@ import { user } from '../user'
 import { sideMenu as sideMenuModule } from '.'
 import type { SideMenuEntry } from './delegate'
 
-/** Without the features that add menu entries of their own. */
+/** The frame's own modules, without the features that add menu entries. */
 const modules = [...core, emulator, login, contentLinks, sideMenuModule, settings, user]
 
 let qx: Services
@@ -80,7 +80,7 @@ const title = (name: string) => expect.element(page.getByRole('heading', { name,
 
 beforeEach(async () => {
   stopCounting.mockClear()
-  // Without the site's remote add-on, which has a menu entry, too.
+  // Switches the site's remote add-on off, since that has a menu entry, too.
   const functionsOff = ['tool_mobile_get_plugins_supporting_mobile']
   await practiceSite.change({ settings: { functionsOff } })
 })
@@ -151,7 +151,7 @@ test('in a small window the menu opens from a button, where there is no way back
   await expect.element(page.getByRole('button', { name: 'Back' })).toBeVisible()
   await expect.element(page.getByRole('button', { name: 'Toggle menu' })).not.toBeInTheDocument()
 
-  // The entry was moved, not remounted.
+  // A wider window moves the entry, and must not mount it anew.
   await page.viewport(1200, 800)
   await expect.element(row('Grades')).toBeVisible()
   expect(stopCounting).not.toHaveBeenCalled()

@@ -32,7 +32,7 @@ export interface Inbox {
   isOwnPush(data: PushData): boolean
   /** Rejects when the site does not have the feature. */
   assertEnabled(siteId?: string): Promise<void>
-  /** Whether the current site can count; with `useFallback`, also by listing the items. */
+  /** Whether unread items can be counted: by the current site or, with `useFallback`, by listing them. */
   canCount(useFallback: boolean): boolean
   /** Counts the unread items. Rejects when the site does not tell, and the badge then stays as it is. */
   count(siteId: string): Promise<UnreadCount>

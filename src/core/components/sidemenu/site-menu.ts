@@ -23,7 +23,7 @@ export function useSiteMenu() {
   const helpUrl = ref<string>()
   const namedItems = shallowRef<CustomMenuItem[]>([])
   const findIcon = shallowRef<(name: string) => string>()
-  /** With SVG data URLs in place of the icons' names; empty until the icon set has loaded. */
+  /** The custom menu items with their icons as data URLs, which are empty until the icon set has loaded. */
   const customItems = computed(() =>
     namedItems.value.map((item) => ({ ...item, icon: findIcon.value?.(item.icon) ?? '' })),
   )

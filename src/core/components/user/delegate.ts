@@ -22,7 +22,7 @@ export interface ProfileEntry {
   /** An icon from `ionicons/icons`. */
   icon?: string
   class?: string
-  /** Communication buttons ignore it. */
+  /** Hides the entry, unless it is a communication button. */
   hidden?: boolean
   /** Shows a spinner in an action button. */
   spinner?: boolean

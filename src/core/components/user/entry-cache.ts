@@ -14,7 +14,7 @@ export class ProfileEntryCache extends EnabledCache {
     )
   }
 
-  /** A rejection of `ask` is not remembered. */
+  /** The remembered answer, or else the one of `ask`, which is then remembered unless it rejects. */
   get(courseId: number, userId: number, ask: () => Promise<boolean>): Promise<boolean> {
     return this.at(courseId, userId).get(ask)
   }

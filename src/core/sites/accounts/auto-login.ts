@@ -28,7 +28,7 @@ interface Opening {
 /** Opens pages of a site with the user already signed in, through a one-time key. */
 export class AutoLogin {
   #lastKey = -Infinity
-  /** The `browserSession` that the last key has signed in. */
+  /** The in-app browser's session (`browserSession`) in which the user was signed in by the last key. */
   #session: number | undefined
 
   constructor(
@@ -37,8 +37,8 @@ export class AutoLogin {
   ) {}
 
   /**
-   * Without a key the page still opens, and the site shows its login form, but never the pages of
-   * another account that the in-app browser is signed in to.
+   * Opens a page of the site. Without a key, the site shows its login form, but never the pages of another
+   * account that the in-app browser is signed in to.
    */
   async open(url: string, opening: Opening): Promise<void> {
     const { $qxSitesManager: sites, $qxUtil: util } = this.qx

@@ -24,7 +24,7 @@ export class PasswordStore {
     this.#secrets = new Secrets(qx)
   }
 
-  /** Undefined when there is none or it cannot be read, so that the user is asked again. */
+  /** The password. Undefined when it is missing or cannot be read, so that the user is asked again. */
   find(id: number, siteId?: string): Promise<string | undefined> {
     const read = async () => {
       const record = await (await this.#database(siteId)).find<PasswordRecord>(this.storeName, id)

@@ -4,5 +4,5 @@
  */
 export type AnswerShape = 'array' | 'boolean' | 'number' | readonly string[]
 
-/** By function. The build fills it from the types in the `wire.ts` files. */
+/** The shape of each function's answers. The build fills it in from the types in the `wire.ts` files. */
 export const answerShapes: Readonly<Record<string, AnswerShape>> = {}

@@ -100,7 +100,7 @@ export function shapeOf(
   return answerShapes[deprecatedFunctions[name] ?? name] ?? typeExpected
 }
 
-/** Tells an answer of the function from that of a gateway. */
+/** Whether an answer is the function's own, and not that of a gateway. */
 function hasShape(answer: unknown, shape: AnswerShape | 'object'): boolean {
   if (shape === 'array') return Array.isArray(answer)
   if (typeof shape === 'string') return typeof answer === shape
@@ -179,7 +179,7 @@ const noAnswer: AjaxOutcome = { error: undefined, errorcode: '' }
 export function judgeAjaxAnswer(body: unknown, responseExpected = true): AjaxOutcome {
   const answers = !body && !responseExpected ? [{}] : body
   if (!Array.isArray(answers)) {
-    // A record in place of the list refuses the whole batch.
+    // The site answers a list, or a single record if it refuses all calls together.
     const { error, errorcode = '' } = (answers ?? {}) as ErrorAnswer
     return error ? { error: String(error), errorcode } : noAnswer
   }

@@ -37,7 +37,7 @@ export class Invalidations {
     this.events.triggerElsewhere(qxCoreEventAnswersInvalidated, { ...invalidation, siteid })
   }
 
-  /** By the logical clock; 0 for never. */
+  /** When a key was last invalidated, by the logical clock; 0 for never. */
   latest(key = ''): number {
     this.#listen()
     let latest = this.#keys.get(key) ?? 0
@@ -52,7 +52,7 @@ export class Invalidations {
     moments.set(key, tick())
   }
 
-  /** Every read asks for `latest` when it begins, so no window misses what is invalidated afterwards. */
+  /** Listens to the other windows from the first read on, which asks for `latest` when it begins. */
   #listen() {
     if (!this.getSiteId()) return
     this.#observer ??= this.events.on(

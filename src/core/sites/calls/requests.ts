@@ -61,7 +61,7 @@ export const unfiltered: PreSets = { filter: false, rewriteurls: false, saveToCa
 
 /** A read that got an old answer from the cache although that had been invalidated. */
 export interface MissedAnswer {
-  /** When it was invalidated, by the logical clock. */
+  /** When the answer was invalidated, by the logical clock. */
   invalidated: number
   /** The site's own words, if it has refused to answer. */
   reason?: string
@@ -73,7 +73,7 @@ export class SiteRequests {
   readonly refusedCharacters: RefusedCharacters
   readonly #secrets: Secrets
   readonly #outage: Outage
-  /** Of all missed answers, the one that was invalidated last. */
+  /** The missed answer that was invalidated last. */
   #missed: MissedAnswer = { invalidated: 0 }
 
   constructor(
@@ -178,7 +178,7 @@ export class SiteRequests {
     return !this.qx.$qxApp.isOnline(url) || this.qx.$qxWS.isSilent(url)
   }
 
-  /** Explained in `Site`. */
+  /** `Site.findMissed` has the explanation. */
   findMissed(since: number): MissedAnswer | undefined {
     return this.#missed.invalidated >= since ? this.#missed : undefined
   }
@@ -191,13 +191,13 @@ export class SiteRequests {
     this.#missed = { invalidated, reason: isRefusal(failure) ? textOfFailure(failure) : undefined }
   }
 
-  /** Explained in `Site`. */
+  /** `Site.unlessSilent` has the explanation. */
   async unlessSilent<T>(work: Promise<T>): Promise<{ data: T } | undefined> {
     const settled = work.then((data) => ({ data }))
     for (;;) {
       const inTime = await within(lookInterval, settled)
       if (inTime) return inTime
-      // The work need not fail when the connection is lost: a queued download waits for the next one.
+      // Without a connection the work need not fail: a queued download waits for the next one.
       if (!this.#isOutOfReach) continue
       this.#outage.noteFailure()
       return undefined
@@ -209,7 +209,7 @@ export class SiteRequests {
     if (!name) return this.#rejectUnavailable()
     return this.call<T>(name, data, preSets).catch(async (failure) => {
       if (!isRefusal(failure) || !(await this.#isAccountRefused())) return Promise.reject(failure)
-      // A refusal is known by its text. With the title it is another text, and counts as a passing failure.
+      // `isRefusal` knows refusals by their text. After "Error:" this one counts as a passing failure.
       const title = this.qx.$qxLang.instant('qx.core.error')
       return Promise.reject(`${title}: ${textOfFailure(failure)}`)
     })

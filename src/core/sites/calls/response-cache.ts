@@ -48,7 +48,7 @@ export function getCacheId(method: string, data: CallParams): string {
  */
 export class ResponseCache {
   readonly #invalidations: Invalidations
-  /** By an answer's id: when its request began, or when it was amended since. Only for this run. */
+  /** When the request for each answer began, or the answer was last amended, by its id. Only in this run. */
   readonly #asked = new Map<string, number>()
   /** Answers that could not be stored, as on a full disk, by their ids. The stored ones are older. */
   readonly #unstored = new Map<string, { entry: CacheEntry; asked: number }>()
@@ -61,7 +61,7 @@ export class ResponseCache {
     this.#invalidations = new Invalidations(events, getSiteId)
   }
 
-  /** Resolves with `undefined` when there is no usable entry. Never rejects. */
+  /** A cached answer. Resolves with `undefined` when there is no usable one. Never rejects. */
   async find(
     id: string,
     { key, anyAge, lifetime = Infinity, since = 0 }: Lookup,

@@ -12,7 +12,7 @@ export class ResponseWatch {
   #waiting = 0
   /** When the current wait began, by `performance.now()`. */
   #since = 0
-  /** How long calls had waited before that, since the latest response. */
+  /** How long calls had waited before `#since`, after the latest response. */
   #waited = 0
 
   get isSilent(): boolean {

@@ -38,7 +38,7 @@ export class SiteClocks {
   constructor(
     private readonly readUptime: () => Promise<number | undefined> = async () => undefined,
   ) {
-    // Timers stand still while the device sleeps.
+    // Looks at the time after the device has slept, during which timers stand still.
     for (const event of ['focus', 'online']) addEventListener(event, this.#move)
     for (const event of ['visibilitychange', 'resume']) document.addEventListener(event, this.#move)
   }

@@ -109,7 +109,7 @@ test('asks the site once while the answer is fresh, and again when it has expire
   letTimePass()
   await readGroups()
   expect(await requestCount()).toBe(2)
-  // As if the clock had been a day ahead until now.
+  // The device's clock is set back by a day, so the cached answer seems to come from the future.
   vi.spyOn(Date, 'now').mockReturnValue(Date.now() - 86_400_000)
   await readGroups()
   expect(await requestCount()).toBe(3)

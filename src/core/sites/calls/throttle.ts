@@ -15,7 +15,7 @@ interface HeldCall {
  */
 export class Throttle {
   #held: HeldCall[] = []
-  /** By `performance.now()`; only while the site wants no calls. */
+  /** When calls may go again, by `performance.now()`. Undefined unless the site wants no calls now. */
   #resumesAt: number | undefined
 
   get isHolding(): boolean {
@@ -23,8 +23,8 @@ export class Throttle {
   }
 
   /**
-   * Resolves with true when the call may go, and at once with false if the site wants no calls until after
-   * its `deadline`, by `performance.now()`.
+   * Queues a call. Resolves with true when it may go, and at once with false if the site wants no calls until
+   * after its `deadline`, by `performance.now()`.
    */
   enter(deadline: number): Promise<boolean> {
     if (this.#isTooLate({ deadline })) return Promise.resolve(false)

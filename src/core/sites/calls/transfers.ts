@@ -11,9 +11,9 @@ import { checkReceivedFile, type ListedFile } from './received-file'
 import type { ResponseWatch } from './response-watch'
 
 export interface DownloadedFile extends FileEntry {
-  /** The final path. */
+  /** The path of the file, with its final extension. */
   path: string
-  /** Empty without `addExtension`; `undefined` when neither the path nor the MIME type gives one. */
+  /** The file's extension. Empty without `addExtension`; `undefined` when nothing tells one. */
   extension: string | undefined
   /** Bytes. */
   size: number
@@ -73,7 +73,7 @@ function settleExtension(url: string, path: string, type: string) {
   return { path: `${base}.${extension}`, extension }
 }
 
-/** Rejects with a text or an error marker, or with nothing when a parameter is missing. */
+/** Uploads a file. Rejects with a text or an error marker, or with nothing if a parameter is missing. */
 export function uploadFile(
   qx: Services,
   uri: string,

@@ -60,7 +60,7 @@ export interface SyncError {
 export class WebServices {
   readonly #calls = new SharedRequests()
   readonly #fileHeaders = new InFlight<Promise<HttpAnswer['headers'] | undefined>>()
-  /** These two by site URL. */
+  /** Both maps have the sites' URLs as keys. */
   readonly #throttles = new Map<string, Throttle>()
   readonly #responses = new Map<string, ResponseWatch>()
   readonly #knownTypes = new Map<string, string>()
@@ -72,8 +72,8 @@ export class WebServices {
   constructor(private readonly qx: Services) {}
 
   /**
-   * Rejects with a translated text, with a text of the site's, or with an error marker. Identical
-   * calls in flight share one request, unless `shared` is false.
+   * Calls a function of a site. Rejects with a text, translated or the site's own, or with an error marker.
+   * Identical calls in flight share one request, unless `shared` is false.
    */
   async call<T>(method: string, data: CallParams, options: CallOptions): Promise<T> {
     if (!options?.wstoken || !options.siteurl) return this.#reject('qx.core.unexpectederror')
@@ -94,12 +94,12 @@ export class WebServices {
     return this.#calls.share(`${options.siteurl}###${form}`, request, options.since)
   }
 
-  /** See `siteTime`. */
+  /** The time in seconds by a site's clock; `siteTime` explains it. */
   getSiteTime(siteurl: string): number {
     return Math.floor(this.#clocks.now(siteurl) / 1000)
   }
 
-  /** See `noteSiteTime`. A browser hides the time of an answer unless the site exposes its Date header. */
+  /** `noteSiteTime` explains it. A browser hides an answer's time unless the site exposes its Date header. */
   noteSiteTime(siteurl: string, time: number, asked?: number) {
     this.#clocks.note(siteurl, time * 1000, asked)
   }

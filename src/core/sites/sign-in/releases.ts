@@ -4,7 +4,7 @@ import { kelvraReleases, qxCoreWSPrefix } from '../wire'
 const numbers = Object.values(kelvraReleases)
 const releases = Object.keys(kelvraReleases)
 
-/** Whether a site's version is at least a release such as "3.1.2". For lists see `Site`. */
+/** Whether a site's version is at least a release such as "3.1.2". `Site` explains lists of releases. */
 export function isVersionAtLeast(
   siteVersion: string | undefined,
   versions: string | string[],

@@ -122,7 +122,7 @@ async function findSite(qx: Services, address: string): Promise<string> {
   }
   return probe(address).catch((first: Failure) => {
     const other = addOrRemoveWWW(address)
-    // An IP address has no other form.
+    // An IP address has no second form, with or without "www.".
     if (first.critical || !URL.canParse(other)) throw first
     return probe(other).catch((second: Failure) => {
       const isUnreachable = first.isUnreachable && second.isUnreachable

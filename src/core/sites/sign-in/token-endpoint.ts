@@ -26,7 +26,7 @@ export interface SiteRefusal {
 
 type Answer = Partial<TokenAnswer & SiteRefusal>
 
-/** Resolves when there is a site at the address; fails with its refusal, or with anything else. */
+/** Resolves when there is a site at the address. Rejects with its refusal, or with any other failure. */
 export async function probeSite(qx: Services, siteUrl: string): Promise<void> {
   // No account has these credentials, so a site answers with a login error.
   const fields = qx.$qxApp.isDevice() ? {} : { username: 'a', password: 'b', service: 'c' }

@@ -67,7 +67,7 @@ test('the group selector reverts to the last loaded group when loading fails', a
 
   choose.mockResolvedValueOnce(undefined)
   await select.selectOptions('A')
-  // B is still loading when C fails.
+  // The user chooses B, which goes on loading, and then C, which fails: A, whose data is shown, comes back.
   choose.mockReturnValueOnce(new Promise(() => {})).mockRejectedValueOnce('Closed')
   await select.selectOptions('B')
   await select.selectOptions('C')

@@ -1,6 +1,6 @@
 import { wouldClobberForm } from '@/core/text/clobbering'
 
-/** Scripts with another type, such as "math/tex", are data. */
+/** The types of scripts that run. Scripts of other types, such as "math/tex", only hold data. */
 const runningScript = /^$|module|importmap|speculationrules|(java|ecma|live|j)script/i
 
 /** Finds script URLs, also in the list of values of an SVG animation. */

@@ -50,7 +50,7 @@ async function typeAtStart(keys: string) {
 function paste(area: HTMLElement, html: string) {
   const dataTransfer = new DataTransfer()
   dataTransfer.setData('text/html', html)
-  // Any page can write the editor's own type as well.
+  // Any web page can put HTML of the editor's own MIME type on the clipboard, too.
   dataTransfer.setData('text/x-edited-html', html)
   const init = { inputType: 'insertFromPaste', dataTransfer, cancelable: true }
   area.dispatchEvent(new InputEvent('beforeinput', init))

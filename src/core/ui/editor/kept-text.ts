@@ -21,13 +21,13 @@ export function useKeptText(
   const { $qxNavigation: navigation, $qxOverlays: overlays, $qxSite: site } = useServices()
   const visit = inject(visitKey, undefined)
   const [account, original] = [site.getId(), read()]
-  // Not the page's own address: beside a list, that is the list's.
+  // The screen's own address. Beside a list, the browser's address is that of the list.
   const address = visit && navigation.states.address(visit.state.name, visit.params)
   const form = about ? [visit?.state.name, ...about] : address
   const key = `qxTyped:${JSON.stringify([account, form, name, original])}`
 
   function keep() {
-    // A logout reloads the page while the account's screens are still open.
+    // After a logout the form can still be open until the page reloads, but its text must not be kept.
     if (site.getId() !== account) return
     const text = read()
     // The write-ahead log keeps a text that is being sent. Kept here, too, it would be sent twice.

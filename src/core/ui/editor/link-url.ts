@@ -4,7 +4,7 @@ import { withoutToken } from './pasted'
 export function toLinkUrl(typed: string): string | undefined {
   const text = typed.trim()
   if (/^[/#]/.test(text)) return text
-  // A colon before digits starts a port.
+  // A colon before digits starts a port, as in "school.example:8080".
   const hasScheme = /^(tel:|[a-z][a-z\d+.-]*:(?!\d))/i.test(text)
   const isEmail = /^[^/@]+@[^/@]+$/.test(text)
   const url = hasScheme ? text : `${isEmail ? 'mailto:' : 'https://'}${text}`

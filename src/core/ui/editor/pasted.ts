@@ -8,7 +8,7 @@ import { held } from '../external-content'
 
 /** The MIME type of the editor's unchanged HTML. Other programs and the browser may change `text/html`. */
 const editedHtmlType = 'text/x-edited-html'
-/** The last export. Any page can write the type, so only this very text may keep all its markup. */
+/** The HTML that an editor exported last. Other pages can use its type, so only this text is trusted. */
 let exported: string | undefined
 
 const fileAttributes = ['src', 'poster', 'background', 'style']

@@ -20,7 +20,7 @@ export function toSiteHtml(editedHtml: string, parked: ParkedMarkup): string {
     if (!record) continue
     if ('node' in record) placeholder.replaceWith(record.node.cloneNode(true))
     else if ('source' in record) restoreAttributes(placeholder, record)
-    // Two paragraphs with one record are the halves of one that the user has split.
+    // Two wrappers with the same record are the halves of a paragraph that the user has split, so they stay.
     else if (records.indexOf(record) === records.lastIndexOf(record)) unwrap(placeholder)
   }
   const isEmpty = !content.textContent.trim() && !content.querySelector(`:not(${formattingOnly})`)

@@ -12,7 +12,7 @@ export interface ExternalContentOptions {
   /** The component that the file pool links the files to. */
   component?: string
   componentId?: ComponentId
-  /** In seconds, where it is known: a file may be replaced under the same URL. */
+  /** The file's time, in seconds, if it is known: a file may be replaced under the same URL. */
   timemodified?: number
 }
 

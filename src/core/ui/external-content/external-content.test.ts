@@ -85,7 +85,7 @@ test('only files of sites are looked for on the device', async () => {
   )
   expect(found).toEqual([
     'https://school.org/course/view.php',
-    // The file's own address until somebody taps on it.
+    // A link gets the downloaded copy only when somebody taps on it.
     file,
     `${file}#kept`,
     'data:image/png,1',
@@ -102,7 +102,7 @@ test('a link opens a file of the site without giving the token away', async () =
   const choose = vi.spyOn(qx.$qxFilepool, 'getUrlByUrl')
   const text = `<a href="${file('Course handbook.pdf').fileurl}">Handbook</a>`
   const page = mountForTest(qx, () => h(QxFormatText, { text, ...owner }))
-  // Polls on a timer, so the link's own continuation has run by then.
+  // `waitFor` polls on a timer, so by then the link has handled the result, too.
   await vi.waitFor(() => expect(choose).toHaveResolved())
   expect(page.innerHTML).not.toContain('token')
   page.querySelector('a')!.click()
@@ -115,7 +115,7 @@ test('after a refresh of its page a text shows and opens the newest files', asyn
   const qx = await start()
   const { file, siteId } = await signInStudent(qx)
   const openFile = vi.spyOn(qx.$qxUtil, 'openFile').mockResolvedValue()
-  // Its URL has no revision, so a new version has the same URL.
+  // The URL of this file has no revision, so a new version has the same URL.
   const url = file('cells.jpg').fileurl
   const first = await qx.$qxFilepool.downloadUrl(siteId, url)
   let refreshes: Ref<number> | undefined

@@ -30,7 +30,7 @@ export function useSiteFile(props: SiteFileProps, onFailure = () => {}) {
     await sites
       .forCurrentUser(pool.addToQueueByUrl(...identity(), undefined, 0, props.file))
       .catch(showFailure)
-    // No event is raised for a file that the queue refused.
+    // Reads the status again, since no event is raised for a file that the queue has refused.
     await read()
   }
 

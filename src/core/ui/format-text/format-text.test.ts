@@ -86,7 +86,7 @@ test('what people write stays: forms, classes, styles, frames and media', async 
   expect(content.querySelectorAll('select, input:checked, textarea')).toHaveLength(3)
   const frame = content.querySelector('iframe')!
   expect(frame).toMatchObject({ className: 'qx-media-adapt-width', src: 'https://elsewhere.org/' })
-  // Its page may run, but not take the application's place in the window.
+  // The page in the frame may run scripts, but not take the application's place in the window.
   expect(frame.sandbox.value).toContain('allow-scripts')
   expect(frame.sandbox.value).not.toContain('allow-top-navigation')
   expect(frame.allow).toContain('fullscreen')

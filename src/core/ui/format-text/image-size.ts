@@ -29,7 +29,7 @@ export function letShrink(image: HTMLImageElement): () => number {
   }
 }
 
-/** Hides the image meanwhile. Otherwise the computed sizes would be those of its layout. */
+/** Hides the image while it reads, since the computed sizes would otherwise be those of its layout. */
 function readAskedSizes(image: HTMLImageElement) {
   image.classList.add('qx-without-box')
   const { height, marginLeft, marginRight, maxWidth, objectFit, width } = getComputedStyle(image)

@@ -14,7 +14,7 @@ export function useShortening(text: Ref<HTMLElement | undefined>, maxHeight: Ref
   const observer = new ResizeObserver(measure)
   onBeforeUnmount(() => observer.disconnect())
 
-  /** Call after rendering a new text. */
+  /** Measures anew; call it after rendering a new text. */
   const restart = () => {
     isTooHigh.value = isShortened.value = staysWhole = false
     measure()

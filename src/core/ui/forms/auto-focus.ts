@@ -1,7 +1,7 @@
 import type { Directive } from 'vue'
 import { servicesOf } from './services'
 
-/** Long enough for the screen transition to end. */
+/** Milliseconds, long enough for the transition to the new screen to end. */
 const delay = 400
 
 /** Focuses a field when its screen opens, unless the value is false. */

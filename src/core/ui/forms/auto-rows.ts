@@ -9,7 +9,7 @@ export const vQxAutoRows: Directive<HTMLTextAreaElement, number | string | undef
     fit(area, value)
     area.addEventListener('input', () => fit(area, value))
   },
-  // The value may have been set by code.
+  // Also when code has set the text, for which no input event is fired.
   updated: (area, { value }) => fit(area, value),
 }
 

@@ -1,6 +1,6 @@
 const capture = true
 
-/** A Vue plugin for touch keyboards, which compose words: a tap on a button sends the last one, too. */
+/** A Vue plugin: a tap on a button also sends the word that a touch keyboard is still composing. */
 export const composedText = {
   install() {
     window.addEventListener('compositionstart', hideFromField, { capture })
@@ -23,6 +23,6 @@ function keepPlace(event: MouseEvent) {
   const forget = () => window.removeEventListener('compositionend', scrollBack, { capture })
   window.addEventListener('compositionend', scrollBack, { capture })
   window.addEventListener('mouseup', forget, { capture, once: true })
-  // Dragging and scroll bars send no mouseup.
+  // No mouseup follows a drag or a press on a scroll bar, so the next composition ends this, too.
   window.addEventListener('compositionstart', forget, { capture, once: true })
 }

@@ -6,7 +6,7 @@ const toastDuration = 6000
 
 const countPictures = (root?: ParentNode | null) => root?.querySelectorAll('img').length ?? 0
 
-/** Tells the user that a picture was not pasted: no field takes one, such as a screenshot. */
+/** Tells the user that a pasted picture, such as a screenshot, is lost, because no field takes one. */
 export function reportLostPictures(qx: Services) {
   document.addEventListener('paste', ({ clipboardData: transfer, target }) => {
     if (!transfer || !(target instanceof Element)) return

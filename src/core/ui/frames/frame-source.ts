@@ -49,7 +49,7 @@ export async function findFrameSource(
   return { address: shown, sandbox: isPage(path) ? '' : undefined }
 }
 
-/** `path` is relative to the package's folder; `rest` is the query and fragment. */
+/** Finds a page by its path in a package's folder; `rest` is the query and fragment of its URL. */
 export async function findPackagePage(
   qx: Services,
   folder: string,

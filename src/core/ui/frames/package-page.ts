@@ -39,7 +39,7 @@ export class PackagePage {
     return this.#read([path], 'text/html')
   }
 
-  /** `trail` is the chain of files that include this one, and ends with it; it detects cycles. */
+  /** `trail` is the chain of files that led to this one, which is its last. It detects cycles. */
   async #read(trail: string[], type: PageType): Promise<string> {
     const path = trail.at(-1)!
     const file = await (await this.files.getFile(`${this.folder}/${path}`)).file()

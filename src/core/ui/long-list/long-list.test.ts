@@ -60,7 +60,7 @@ test('a refreshed list keeps its rows, and a different one is spread over frames
   rows.value = makeRows('b', 100)
   await nextTick()
   expect(ids().length).toBeLessThan(30)
-  // Replaced again while most of its rows still wait.
+  // The list is replaced again while most of its rows still wait to be rendered.
   rows.value = makeRows('c', 60)
   await vi.waitFor(() => expect(ids()).toEqual(flatten(rows.value)))
   await vi.waitFor(() => expect(isRenderingRows()).toBe(false))

@@ -12,7 +12,7 @@ export class RowQueue {
   /** Rows that were added since the last one was rendered. They are its children, so they come next. */
   #arrived: (() => void)[] = []
   #waiting: (() => void)[] = []
-  /** The rows of both lists that have not been cancelled. */
+  /** The rows in `#arrived` and `#waiting` that have not been cancelled. */
   readonly #live = new Set<() => void>()
 
   /** `screenful` rows render at once, then half as many per frame, so that input is not delayed. */

@@ -13,7 +13,7 @@ export function useBackEvents({ $qxNavigation: navigation, $qxSite: site }: Serv
 
   const goBackOnEscape = (event: KeyboardEvent) => {
     if (event.key !== 'Escape' || event.repeat || event.defaultPrevented || isTyping(event)) return
-    // Otherwise the same key press would close the dialog that a leave guard opens now.
+    // Without this, the same key press would close the dialog in which a leave guard asks the user.
     event.preventDefault()
     void navigation.goBack()
   }

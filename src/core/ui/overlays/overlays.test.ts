@@ -157,7 +157,7 @@ test(
     const button = document.body.appendChild(document.createElement('button'))
     onTestFinished(() => button.remove())
     const onAnswer = vi.fn()
-    // The type of the provider's session would bring Node's types into the page.
+    // Typed by hand: the type of Vitest's browser provider would bring Node's types into the page.
     const session = cdp() as unknown as { send(method: string, params: object): Promise<unknown> }
     const key = { type: 'keyDown', key: 'Enter', text: '\r', windowsVirtualKeyCode: 13 }
     let pressed: Promise<unknown> | undefined
@@ -169,7 +169,7 @@ test(
     button.onclick = () => {
       const timestamp = Date.now() / 1000 + 0.5
       pressed = session.send('Input.dispatchKeyEvent', { ...key, timestamp })
-      // In the same task: between two, the key could press the button again.
+      // Asks without a pause, in which the key could press the button a second time.
       ask()
     }
     button.focus()
@@ -339,7 +339,7 @@ test('the loading overlay blocks the page until it is dismissed, even before it 
   await vi.waitFor(() => expect(dialogs()[0].textContent).toBe('Loading'))
   await userEvent.keyboard('{Escape}{Escape}')
   expect(dialogs()).toHaveLength(1)
-  // As Chromium does when Android's back button is pressed repeatedly.
+  // Chromium closes a dialog like this when Android's back button is pressed repeatedly.
   dialogs()[0].close()
   await vi.waitFor(() => expect(dialogs()[0].open).toBe(true))
   first.dismiss()
@@ -405,7 +405,7 @@ test('a guarded screen is asked once, whichever way the user goes back', async (
   expect(await byHeader).toBe(false)
   expect([shownScreen(), location.hash]).toEqual([1, '#/test?n=1'])
 
-  // A screen above is left without a question.
+  // Only the first screen has a guard. Another one above it is left without a question.
   await openScreen(2)
   await userEvent.keyboard('{Escape}')
   await vi.waitFor(() => expect(shownScreen()).toBe(1))

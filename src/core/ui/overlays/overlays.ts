@@ -31,7 +31,7 @@ export type DialogProps = object & {
 export interface ServiceDialog {
   view: Component
   props: DialogProps
-  /** The screen that it was opened on. */
+  /** The screen on which the dialog was opened. */
   visit?: Visit
 }
 
@@ -98,7 +98,7 @@ export class Overlays {
     }
     this.dialogs.set(id, { view, props, visit })
     const stopListening = [
-      // Once loaded, the dialog itself follows its screen.
+      // Until the dialog has loaded, it is closed here; afterwards it follows its screen by itself.
       navigation.on('start', () => isLoaded || close()),
       navigation.on('end', () => visit && !navigation.isOpen(visit) && close()),
       this.#onAccountLeft(() => {

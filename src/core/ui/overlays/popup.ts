@@ -11,7 +11,7 @@ export interface PopupContent {
   destructive?: boolean
   okText?: string
   cancelText?: string
-  /** Makes it a prompt. */
+  /** Makes the popup a prompt, with this field. */
   input?: { type: string; placeholder?: string }
   cssClass?: string
 }

@@ -156,7 +156,7 @@ class ClickShield {
       : { left: '0', top: '0', width: '100vw', height: '100vh' }
     this.remove()
     Object.assign(this.#element.style, area)
-    // A modal dialog makes everything outside of it inert, which lets clicks through.
+    // The shield goes into an open modal dialog: outside of that it would be inert, and let clicks through.
     const dialog = [...document.querySelectorAll('dialog:modal')].at(-1)
     ;(dialog ?? document.body).append(this.#element)
     this.#element.showPopover()

@@ -25,7 +25,7 @@ export function useLoadedInput<T>(read: () => T) {
     value,
     /** Whether the user has changed anything since it was loaded or saved. */
     isChanged: computed(() => !isSameJson(value.value, loaded.value)),
-    /** After a save: the next load may replace everything again. */
+    /** Call it after a save: the next load may replace everything again. */
     markSaved: () => void (loaded.value = copy(value.value)),
   }
 }

@@ -49,7 +49,7 @@ export function usePaging<Item, Cursor>(
     }
   }
 
-  /** Rejects with a failure, which `QxLoadMore` shows. The list has not ended then, so the button stays. */
+  /** Reads the next page. After a failure, which `QxLoadMore` shows, the button stays for another try. */
   async function loadMore() {
     const [first] = pages.value
     const index = pages.value.length

@@ -73,7 +73,7 @@ export function useScreenData<T>(read: () => Promise<T>, options: Options = {}) 
   /** The timer for the update after a change. */
   let changed: ReturnType<typeof setTimeout> | undefined
 
-  /** Tells of no old answers, since something in the background may have invalidated them, such as a poll. */
+  /** Does not tell of old answers: something in the background, such as a poll, may have caused them. */
   function load(): Promise<boolean> {
     return loadWith(read, false)
   }
@@ -174,7 +174,7 @@ export function useScreenData<T>(read: () => Promise<T>, options: Options = {}) 
 
   return {
     data,
-    /** False until the first load has settled, and during a `reload`. */
+    /** Whether the data has loaded, or failed to. False again during a `reload`. */
     isLoaded,
     isLoading,
     /** Loads again while the content stays visible, such as after a local change. */
@@ -186,7 +186,7 @@ export function useScreenData<T>(read: () => Promise<T>, options: Options = {}) 
     reloadWith,
     /** For `QxPage`: invalidates, then loads. Undefined while the spinner shows. */
     refresh: computed(() => (isLoaded.value ? refresh : undefined)),
-    /** For `QxLoading`: defined only when no load has succeeded so far. */
+    /** For `QxLoading`: loads again. Defined only as long as no load has succeeded. */
     retry,
   }
 }

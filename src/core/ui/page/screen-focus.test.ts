@@ -77,7 +77,7 @@ test('a screen that begins with a field keeps the focus there', async () => {
   await button('Search').click()
   await expect.element(heading('Search')).toBeVisible()
   await expect.element(page.getByRole('textbox')).toHaveFocus()
-  // The title would be focused in the frame after the screen was entered.
+  // Waits for the frame in which a new screen would focus its title.
   await new Promise(requestAnimationFrame)
   await expect.element(page.getByRole('textbox')).toHaveFocus()
 })
@@ -122,7 +122,7 @@ test('a control that a new version of its surroundings takes over keeps the focu
 test('the end of a dialog does not return to a field that the user has left', async () => {
   await button('Survey').click()
   await page.getByRole('textbox').click()
-  // As after a tap on the text of the page.
+  // A tap on the text of the page takes the focus from the field like this.
   ;(document.activeElement as HTMLElement).blur()
   await new Promise(requestAnimationFrame)
   ;(button('Help').element() as HTMLElement).click()

@@ -21,12 +21,12 @@ export function useScreenFocus(findPage: () => HTMLElement | undefined) {
   const onFocusout = (event: FocusEvent) => {
     const path = event.composedPath()
     const page = findPage()
-    // In a narrow window, an item covers its list from within the list's page.
+    // In a narrow window, a detail screen stands inside the page of its list, and covers the list.
     const isCovered = !visit.beside && (event.target as Element).closest('.ion-page') !== page
     if (page && path.includes(page) && !isCovered) {
       const ancestors = path.slice(1, path.indexOf(page)) as Element[]
       const standIns = ancestors.flatMap((each) => {
-        // A shadow host with a `tabindex` of -1 would take its content out of the tab order.
+        // An IonItem with a `tabindex` of -1 would hide its content from the Tab key, so take its button.
         if (each.matches?.('ion-item')) return each.querySelector('button') ?? []
         return each.matches?.('[tabindex]') ? each : []
       })

@@ -7,9 +7,9 @@ export interface SplitLink {
   readonly element: Element
   readonly state: string
   readonly params: Params
-  /** Opens only when the user wants it, such as a form. */
+  /** Whether the link opens only when the user wants it, such as one to a form. */
   readonly isManual: boolean
-  /** `unasked` when the list opens it by itself. */
+  /** Opens the link's screen; `unasked` when the list does so by itself. */
   open(unasked?: boolean): unknown
 }
 
@@ -18,7 +18,7 @@ export class SplitList {
   readonly #links = shallowReactive(new Set<SplitLink>())
   /** The link opened last, with its target at that time. */
   readonly #latest = shallowRef<{ link: SplitLink; state: string; params: Params }>()
-  /** After a reload, this is the link with the same target. Of several, as in search results, the first. */
+  /** The link opened last or, after a reload of the list, the first one with the same target. */
   readonly #selected = computed(() => {
     const latest = this.#latest.value
     if (!latest || this.#links.has(latest.link)) return latest?.link

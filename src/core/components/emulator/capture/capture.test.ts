@@ -55,7 +55,7 @@ test('a picture, also as a data URL, is large enough for a written page', async 
 })
 
 test('a recording stops at its duration, and survives a failed write', async () => {
-  // The disk stays full until the failure is shown. A background write could use up a single rejection.
+  // Every write fails until the message is shown. If only one did, a write in the background could take it.
   const write = vi.spyOn(files, 'writeFile').mockRejectedValue(new Error('The disk is full.'))
   const recording = capture.captureAudio({ duration: 1 })
   await click('Record audio', 'Done', 'OK')

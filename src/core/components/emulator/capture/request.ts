@@ -10,19 +10,19 @@ export interface CaptureRequest {
   constraints: MediaStreamConstraints
   /** Absent when the recorder supports none of our types; it then uses its own. */
   mimetype?: string
-  /** Of a picture, from 0 to 1. */
+  /** The quality of the encoded picture, from 0 to 1. */
   quality?: number
   /** Milliseconds after which a recording stops. */
   maxTime?: number
 }
 
-/** In order of preference. */
+/** The MIME types for recordings, in order of preference. */
 const recordingTypes = {
   video: ['video/webm;codecs=vp9', 'video/webm;codecs=vp8', 'video/ogg'],
   audio: ['audio/webm', 'audio/ogg'],
 }
 
-/** For the types of which the MIME table has several extensions, or none. */
+/** The extensions of the types for which the MIME table has several, or none. */
 const extensions: Record<string, string> = {
   'image/jpeg': 'jpeg',
   'video/webm': 'webm',

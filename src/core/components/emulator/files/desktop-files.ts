@@ -95,7 +95,7 @@ export class DesktopFiles implements FileArea {
 /** The errno codes for a missing file. */
 const missing = ['ENOENT', 'ENOTDIR']
 
-/** Callers expect the error codes of the File System API. */
+/** Turns the error for a missing file into the one that callers expect; other errors stay as they are. */
 function fail(error: HostError): never {
   const isMissing = missing.includes(error.code)
   throw isMissing ? new FileError(FileError.NOT_FOUND_ERR, error.message) : error

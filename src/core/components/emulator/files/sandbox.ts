@@ -48,7 +48,7 @@ interface SandboxGlobals {
     failure: Failure,
   ): void
   webkitResolveLocalFileSystemURL: ResolveAddress
-  /** A phone's version, which resolves native paths. */
+  /** The variant of a phone's native shell, which resolves native paths, too. */
   resolveLocalFileSystemURL?: ResolveAddress
   /** URLs of the application's folders on a phone; iOS has only documents. */
   fileFolders?: { externalStorage?: string; documents: string }

@@ -23,7 +23,7 @@ interface Entry {
   notification: NotificationRecord
   isTriggered: boolean
   cancelTimer?: () => void
-  /** On screen, or in the system's list. */
+  /** The system's notification, while it is on screen or in the system's list. */
   shown?: Notification
 }
 
@@ -98,7 +98,7 @@ export class EmulatorLocalNotifications implements NotificationCentre {
     if (!omitEvent) this.#emit('cancelall')
   }
 
-  /** True also for a notification that was shown already. */
+  /** Whether a notification is known, also if it was shown already. */
   async isScheduled(id: Id): Promise<boolean> {
     return this.#find(id).length > 0
   }
@@ -160,7 +160,7 @@ export class EmulatorLocalNotifications implements NotificationCentre {
     return (await reading.catch(ignore('read the stored notifications'))) ?? []
   }
 
-  /** Schedules what the last run left. What was shown is not shown again. */
+  /** Schedules the notifications that were stored when the program ended, except those already shown. */
   #restore(stored: StoredNotification[]) {
     for (const { triggered, ...notification } of stored) {
       if (triggered) this.#entries.set(notification.id, { notification, isTriggered: true })
@@ -232,7 +232,7 @@ export class EmulatorLocalNotifications implements NotificationCentre {
     return at * 1000 - this.qx.$qxClock.now()
   }
 
-  /** Not awaited: all queries are served from memory. */
+  /** Stores a notification for the next start. Not awaited: all queries are served from memory. */
   #store({ notification, isTriggered }: Entry) {
     const record = { ...notification, triggered: isTriggered }
     this.qx.$qxApp.getDB().insertSync(qxCoreDesktopLocalNotificationsStore, record)

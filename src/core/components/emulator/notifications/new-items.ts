@@ -10,7 +10,7 @@ export type TimeUnit = 'seconds' | 'milliseconds'
 /** Recorded when a site has no unread item, so that the next one counts as new. */
 export const noItem: ReceivedItem = { id: -1, timecreated: 0 }
 
-/** One day, in milliseconds. */
+/** Milliseconds, a day. Older items get no system notification. */
 const maxAge = 86_400_000
 
 /** Whether an item deserves a system notification. `now` is in milliseconds. */

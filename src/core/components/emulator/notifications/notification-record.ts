@@ -35,7 +35,7 @@ export const notificationDefaults = {
 
 export type NotificationDefaults = typeof notificationDefaults
 
-/** A notification as callers pass it. Of a field's aliases the first counts. */
+/** A notification as callers pass it. Some fields have aliases, of which the first that is given counts. */
 export interface GivenNotification {
   id?: number | string
   title?: string

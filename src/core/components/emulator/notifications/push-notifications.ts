@@ -6,7 +6,7 @@ export class EmulatorPushNotifications {
 
   constructor(private readonly qx: Services) {}
 
-  /** Rejects with nothing when the system has no badges. */
+  /** Shows a number on the application's icon. Rejects when the system has no badges. */
   async setApplicationIconBadgeNumber(count: number): Promise<void> {
     if (!this.qx.$qxApp.isDesktop()) return notInBrowser('setApplicationIconBadgeNumber')
     if (!(await this.qx.$qxHost.call('setBadge', count))) return Promise.reject()

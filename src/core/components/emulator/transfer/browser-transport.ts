@@ -71,7 +71,7 @@ function readWithProgress(response: Response, report: Listener['report']): Promi
   const counter = new TransformStream<Uint8Array<ArrayBuffer>, Uint8Array<ArrayBuffer>>({
     transform(piece, controller) {
       loaded += piece.length
-      // Content-Length of a compressed response is smaller than what is read.
+      // The body of a compressed response is longer than its Content-Length, which then is no total.
       report({ loaded, total, lengthComputable: loaded <= total })
       controller.enqueue(piece)
     },

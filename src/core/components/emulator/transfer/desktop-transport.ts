@@ -34,7 +34,7 @@ function toOptions({ report, signal }: Listener): HostCallOptions {
   }
 }
 
-/** File system errors pass through unchanged. */
+/** Throws a `TransferError` if the transfer has failed; errors of the file system pass through unchanged. */
 function fail(error: HostError): never {
   const { code, status = 0, statusText = '' } = error
   if (code === 'HTTP') throw refusedAnswer(status, statusText)

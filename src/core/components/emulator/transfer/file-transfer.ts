@@ -14,7 +14,7 @@ export interface UploadOptions {
   fileKey?: string
   /** The name under which the site stores the file; its own when missing. */
   fileName?: string
-  /** The fallback for an unknown extension. */
+  /** The MIME type to use if the file's extension is unknown. */
   mimeType?: string
   headers?: Record<string, string>
   /** PUT, or else POST. */
@@ -53,7 +53,7 @@ export class EmulatorFileTransfer {
     })
   }
 
-  /** Resolves for any HTTP status. */
+  /** Uploads a file. Resolves for any HTTP status, also that of an error. */
   upload(
     path: string,
     url: string,

@@ -6,7 +6,7 @@ import type { TransferProgress } from '@/core/sites/types'
 export interface FileRequest {
   url: string
   headers: Record<string, string>
-  /** Where the file goes. */
+  /** The path to which the downloaded file is written. */
   path: string
 }
 
@@ -40,7 +40,7 @@ export interface Listener {
 export interface Transport {
   /** Writes the file only for a successful response. */
   receive(request: FileRequest, listener: Listener): Promise<ReceivedFile>
-  /** Resolves for any HTTP status. */
+  /** Sends a form with a file. Resolves for any HTTP status, also that of an error. */
   send(request: FormRequest, listener: Listener): Promise<UploadAnswer>
 }
 

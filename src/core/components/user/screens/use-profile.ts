@@ -16,7 +16,7 @@ export function useProfile() {
     qx.$qxCourses.invalidateUserNavigationOptions(),
     qx.$qxCourses.invalidateUserAdministrationOptions(),
   ])
-  /** Undefined while the handlers are being asked. */
+  /** The entries that features add to this profile; undefined until the features have answered. */
   const offers = shallowRef<ProfileOffer[]>()
   const userLoaded = ref(false)
   const isDeleted = ref(false)
@@ -41,7 +41,7 @@ export function useProfile() {
     if (isLatest()) offers.value = found
   }
 
-  /** Also finds out whether the user has been deleted: the site then refuses to log the view. */
+  /** Logs the view. This also tells whether the user has been deleted: the site then refuses it. */
   async function logView() {
     const log = async () => {
       if (user.value) await site.write('core_user_view_user_profile', { userid, courseid })
@@ -63,7 +63,7 @@ export function useProfile() {
       )
       await util.perform(() => usePicture(itemid), 'qx.user.errorchangepicture', 'qx.core.sending')
     } catch (reason) {
-      // A closed picker rejects with nothing.
+      // There is no reason when the user has closed the picker.
       if (reason) util.showErrorModalDefault(reason, 'qx.user.errorchangepicture')
     }
   }
