@@ -1,3 +1,4 @@
+import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import type { Attachment } from '@/core/files/attachments'
 import { qxWSTimeout } from '@/core/sites/calls/web-services'
@@ -44,6 +45,9 @@ type Finding = 'arrived' | 'free' | 'newer'
 
 /** What was sent or, once that has been read back, the `digestOf` the submission. */
 type SentVersion = Version | string
+
+/** Milliseconds between looks for a save that the site has not answered. */
+const lookInterval = 5000
 
 /** Brings the user's submission to the site. Forms and synchronisations have no other way. */
 export class SubmissionSender {
@@ -120,8 +124,8 @@ export class SubmissionSender {
   }
 
   /**
-   * A slow site goes on with a save whose call has timed out. So this looks for the work once more before it
-   * fails: sent again, the work would count as a further save, which may be late.
+   * A slow site goes on with a save whose call has timed out. Sent again, the work would count as a further save,
+   * which may be late. So this looks for the work, and often, since the user's next edit may have to wait for it.
    */
   async #save(work: Outgoing, data: PluginData): Promise<void> {
     const { qx, assign, siteId } = this
@@ -129,8 +133,12 @@ export class SubmissionSender {
     const saving = qx.$qxaModAssign.saveSubmissionOnline(assign.id, data, siteId)
     await saving.catch(async (failure) => {
       if (performance.now() - started < qxWSTimeout) throw failure
-      await new Promise<void>((resolve) => qx.$qxClock.after(qxWSTimeout, resolve))
-      if ((await this.#look(work)).finding !== 'arrived') throw failure
+      for (let left = qxWSTimeout; left > 0; left -= lookInterval) {
+        await new Promise<void>((resolve) => qx.$qxClock.after(lookInterval, resolve))
+        const site = await this.#look(work).catch(ignore('look for a slow save'))
+        if (site?.finding === 'arrived') return
+      }
+      throw failure
     })
   }
 
@@ -151,19 +159,17 @@ export class SubmissionSender {
     const sent = await site.asSent(await journal.listSent<SentVersion>(keyOf(assign)))
     // Unfiltered, since display filters change words.
     const { shown: written } = await this.#read(work, false)
-    const isOwn = await says(qx, siteId, written, own)
-    // A grader has reopened the attempt meanwhile. It still shows the content of the one before.
-    if (shown.status === reopened)
-      return isOwn && sent.some((each) => isSameJson(each, own)) ? 'arrived' : 'free'
     const digests = [shown, written].map(digestOf)
     const isThere = async (each?: SentVersion) =>
       typeof each === 'string' ? digests.includes(each) : says(qx, siteId, written, each)
     const { basedOn, unconfirmed = [] } = waiting
     const others = sent.filter((each) => !isSameJson(each, own))
-    const areThere = await Promise.all([basedOn, ...unconfirmed, ...others].map(isThere))
+    // A grader has reopened the attempt meanwhile, maybe after one in which nothing was handed in.
+    const blank = shown.status === reopened ? [{ text: '', files: [] }] : []
+    const areThere = await Promise.all([basedOn, ...unconfirmed, ...others, ...blank].map(isThere))
     // Checked first: an earlier version may differ from this one only in markup. Then this one is sent again.
     if (areThere.includes(true)) return 'free'
-    return isOwn ? 'arrived' : 'newer'
+    return (await says(qx, siteId, written, own)) ? 'arrived' : 'newer'
   }
 
   #refuse({ isOpen }: Outgoing): Promise<never> {

@@ -295,17 +295,35 @@ test('an edit of waiting work whose files another window has sent meanwhile lose
   expect(await attemptOnSite(maps)).toMatchObject({ files: ['a.txt', 'b.txt'] })
 })
 
-test('work on an attempt that was graded meanwhile goes into the new one that its grader has opened', async () => {
-  await write(await open())
-  await writeAndWait()
+/** A grader lets the student make another attempt. */
+async function reopen() {
   const { submissions } = await assignOnSite(maps)
   const graded = submissions.findLast(({ userid }) => userid === maya)!
   const { id, attemptnumber, timemodified } = graded
   const opened = { id: id + 1000, attemptnumber: attemptnumber + 1, timemodified: timemodified + 1 }
   const reopened = { ...graded, ...opened, status: 'reopened', text: '' }
   await changeAssign(maps, { submissions: [...submissions, reopened] })
-  expect(await sync().sync(item)).toMatchObject({ warnings: [] })
-  expect(await attemptOnSite(maps)).toMatchObject({ id: reopened.id, files: ['a.txt', 'b.txt'] })
+  return reopened
+}
+
+test.each(['with content', 'without any'])(
+  'work on an attempt that was graded meanwhile, %s, goes into the new one that its grader has opened',
+  async (how) => {
+    if (how === 'with content') await write(await open())
+    await writeAndWait()
+    const { id } = await reopen()
+    expect(await sync().sync(item)).toMatchObject({ warnings: [] })
+    expect(await attemptOnSite(maps)).toMatchObject({ id, files: ['a.txt', 'b.txt'] })
+  },
+)
+
+test('work that was older than the graded version does not become the next attempt', async () => {
+  await writeAndWait()
+  await saveElsewhere()
+  const { id } = await reopen()
+  await sync().syncAll()
+  expect(await attemptOnSite(maps)).toMatchObject({ id, status: 'reopened', files: [] })
+  expect(await sync().getSyncWarnings(item.instance)).toHaveLength(1)
 })
 
 test('an empty submission that the site has made meanwhile is no conflict', async () => {
