@@ -16,7 +16,7 @@ export interface Evidence {
   wasBlind?(piece: Piece): boolean
 }
 
-/** The content of a picked file. */
+/** How the content of a file begins, in all its versions. */
 export const contentOf = (name: string) => `The content of ${name}`
 
 /** Decides whether any work was lost or doubled. */

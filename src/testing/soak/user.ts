@@ -112,7 +112,7 @@ export function makeUser(qx: Services, device: Device, kind: string, random: Ran
     const files: PickedAttachment[] = []
     for (let count = random.int(0, max); count > 0; count--) {
       const name = `${device.nextMark()}.txt`
-      files.push(await pick(name, contentOf(name)))
+      files.push(await pick(name, `${contentOf(name)}, draft`))
     }
     return files
   }

@@ -132,11 +132,11 @@ const submissions: SoakKind<HandedIn> = {
     const isTeam = !!assign.settings.teamsubmission
     const writer = await signIn(isTeam ? random.pick(['student', 'oliver']) : 'student')
     const word = mark()
-    // Often the final version of what the device has, under the same names. Only the files tell the two apart.
+    // Often the final version of what the device has, with files of the same names and sizes.
     const draft = pieces.findLast(({ data, contents }) => data.assignid === assign.id && contents)
     const isFinal = !!draft && random.chance(0.6)
     const contents = isFinal
-      ? Object.fromEntries(draft.files.map((name) => [name, contentOf(name).toUpperCase()]))
+      ? Object.fromEntries(draft.files.map((name) => [name, `${contentOf(name)}, final`]))
       : undefined
     // The application cannot tell apart texts that read alike, so one without files has words of its own.
     const words = (isFinal && draft.data.words) || `From somewhere else: ${word}`
@@ -166,7 +166,39 @@ async function review(qx: Services, moduleId: number, submitId: number) {
   return readReview(qx, { ...(await open(qx, moduleId)), submitId })
 }
 
-const grades: SoakKind<{ assignid: number; userid: number; grade: number }> = {
+interface Given {
+  assignid: number
+  userid: number
+  grade: number
+}
+
+/** Reads a student's work, and grades it. */
+async function give(user: User<Given>, moduleId: number, userid: number) {
+  const { qx, random } = user
+  const { details, grading } = await review(qx, moduleId, userid)
+  if (!grading) return
+  const { assign, courseId, submission, attempt } = details
+  const mark = user.mark()
+  const grade = random.int(1, 4)
+  const values = {
+    assignmentid: assign.id,
+    userid,
+    grade,
+    attemptnumber: submission.attemptnumber ?? -1,
+    addattempt: false,
+    workflowstate: attempt?.gradingstatus ?? '',
+    applytoall: grading.form.applyToAll,
+    outcomes: grading.form.outcomes,
+    plugindata: { [commentsField]: { text: reviseText(user, mark), format: 1 } },
+  }
+  const data = { assignid: assign.id, userid, grade }
+  const piece = { mark, data, slot: `${assign.id} ${userid}` }
+  await user.save({ ...piece, warnsAt: { component, id: assign.id } }, () =>
+    qx.$qxaModAssignSync.submitGradingForm(values, courseId, grading),
+  )
+}
+
+const grades: SoakKind<Given> = {
   name: 'grade',
   accounts: ['teacher'],
   writes: ['mod_assign_submit_grading_form'],
@@ -185,30 +217,19 @@ const grades: SoakKind<{ assignid: number; userid: number; grade: number }> = {
     const { $qxaModAssignSync: sync } = qx
     const [moduleId, userid] = [random.pick(toGrade), random.pick(students)]
     const place = await open(qx, moduleId)
-    const { id: assignid } = place.assign
     await maybeSync(user, sync, itemOf(place))
-    await whileHolding(user, sync, itemOf(place), async () => {
-      const { details, grading } = await review(qx, moduleId, userid)
-      if (!grading) return
-      const mark = user.mark()
-      const grade = random.int(1, 4)
-      const values = {
-        assignmentid: assignid,
-        userid,
-        grade,
-        attemptnumber: details.submission.attemptnumber ?? -1,
-        addattempt: false,
-        workflowstate: details.attempt?.gradingstatus ?? '',
-        applytoall: grading.form.applyToAll,
-        outcomes: grading.form.outcomes,
-        plugindata: { [commentsField]: { text: reviseText(user, mark), format: 1 } },
-      }
-      const piece = { mark, data: { assignid, userid, grade }, slot: `${assignid} ${userid}` }
-      await user.save({ ...piece, warnsAt: { component, id: assignid } }, () =>
-        sync.submitGradingForm(values, place.courseId, grading),
-      )
-    })
+    await whileHolding(user, sync, itemOf(place), () => give(user, moduleId, userid))
     await qx.$qxaModAssign.invalidateAssignment(place.courseId, place.assign)
+  },
+
+  /** The students have replaced what the grader had read. */
+  async finish(user) {
+    const { $qxaModAssign: assigns, $qxaModAssignOffline: offline } = user.qx
+    for (const { assignmentid, courseid, userid, isHeldBack } of await offline.grades.list()) {
+      if (!isHeldBack) continue
+      const { cmid } = await assigns.getAssignmentById(courseid, assignmentid)
+      await give(user, cmid, userid)
+    }
   },
 
   async elsewhere({ random, mark, signIn, write }, state) {
