@@ -67,7 +67,7 @@ export function createSanitiser(
   purifier.setConfig({
     // In MathML, <none> is an empty sub- or superscript. `expandUses` replaces every <use>.
     ADD_TAGS: ['iframe', 'none', 'use'],
-    ADD_ATTR: ['allowfullscreen', 'autocorrect', 'frameborder', 'scrolling'],
+    ADD_ATTR: ['allowfullscreen', 'autocorrect', 'frameborder', 'hspace', 'scrolling', 'vspace'],
     ALLOWED_URI_REGEXP: new RegExp(`^(?:(?:${schemes}):|[^a-z]|[a-z+.-]+(?:[^a-z+.\\-:]|$))`, 'i'),
     FORBID_ATTR: forbiddenAttributes,
     FORBID_TAGS: ['feimage'],

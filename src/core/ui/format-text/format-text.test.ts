@@ -333,10 +333,12 @@ test('a cut text opens on a screen of its own', async () => {
   document.body.removeEventListener('click', around)
 })
 
-const svg = '<svg xmlns="http://www.w3.org/2000/svg" width="1600" height="900"/>'
+const picture = (width: number, height: number, attributes: string) => {
+  const svg = `<svg xmlns="http://www.w3.org/2000/svg" width="${width}" height="${height}"/>`
+  return `<img src="data:image/svg+xml,${encodeURIComponent(svg)}" ${attributes}>`
+}
 /** A photo of 1600 x 900 pixels. */
-const photo = (attributes = '') =>
-  `<img src="data:image/svg+xml,${encodeURIComponent(svg)}" ${attributes}>`
+const photo = (attributes = '') => picture(1600, 900, attributes)
 
 /** Shows a text, and returns its images once they have loaded. */
 async function showImages(text: string, props?: Props) {
@@ -356,7 +358,9 @@ test.each<[string, number, number, string?]>([
   ['style="width: 45%"', 180, 101],
   ['style="width: 900px; height: 506px"', 400, 225, 'button'],
   ['style="width: 900px; margin: 0 20px"', 360, 203, 'button'],
+  ['width="900" hspace="20"', 360, 203, 'button'],
   ['style="width: 100%; height: 506px"', 400, 225, 'button'],
+  ['width="100%" height="506"', 400, 225, 'button'],
   ['style="height: 506px"', 400, 225, 'button'],
   ['height="90"', 160, 90],
   ['style="max-width: 900px"', 400, 225, 'button'],
@@ -374,6 +378,21 @@ test.each<[string, number, number, string?]>([
   },
 )
 
+test.each([
+  ['style="width: 100%; height: 2px"', 400, 2],
+  ['width="100%" height="2"', 400, 2],
+  ['width="800" height="4"', 400, 2],
+  ['width="50" height="1"', 50, 1],
+])(
+  'a line drawn by a picture of one pixel with %s is %i x %i',
+  async (attributes, width, height) => {
+    const [image] = await showImages(picture(1, 1, attributes))
+    const box = image.getBoundingClientRect()
+    expect([box.width, box.height]).toEqual([width, height])
+    expect(viewerButton(image)).toBeNull()
+  },
+)
+
 test('photos stand where the text puts them, and their buttons on them', async () => {
   const [left, right, floating, cell] = await showImages(`
     <p>${photo('width="45%"')} ${photo('width="45%"')}</p>
@@ -387,6 +406,17 @@ test('photos stand where the text puts them, and their buttons on them', async (
   expect(words.top).toBeLessThan(third.bottom - 20)
   const button = viewerButton(cell)!.getBoundingClientRect()
   expect([fourth.right - button.right, fourth.bottom - button.bottom]).toEqual([8, 8])
+})
+
+test('words beside an image neither squeeze it nor are broken', async () => {
+  const words = '<b>Reeds, rushes</b> and yellow irises grow along the bank. '.repeat(4)
+  const [icon, floating] = await showImages(`
+    <table><tr><td>${picture(50, 50, '')}<td>${words}</table>
+    <p>${picture(360, 50, 'align="right"')}${words}</p>`)
+  const cell = icon.closest('td')!
+  await expect.poll(() => [icon.offsetWidth, cell.offsetWidth > 50]).toEqual([50, true])
+  const below = floating.closest('p')!.querySelector('b')!.getBoundingClientRect()
+  expect(below.top).toBeGreaterThanOrEqual(floating.getBoundingClientRect().bottom)
 })
 
 test('a text may offer no viewer for its images', async () => {

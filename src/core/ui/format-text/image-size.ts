@@ -4,7 +4,12 @@
  */
 export function letShrink(image: HTMLImageElement): () => number {
   const { style } = image
-  const { height, margins, maxWidth, objectFit, width } = readAskedSizes(image)
+  // The computed sizes of an element with a box are those of its layout, not those asked for.
+  image.classList.add('qx-without-box')
+  const { cssFloat, height, marginLeft, marginRight, maxWidth, objectFit, width } =
+    getComputedStyle(image)
+  image.classList.remove('qx-without-box')
+  const margins = [marginLeft, marginRight].filter((margin) => parseFloat(margin))
   if (margins.length || maxWidth !== '100%') {
     const room = ['100%', ...margins].join(' - ')
     style.maxWidth = `min(${room}, ${maxWidth === 'none' ? '100%' : maxWidth})`
@@ -19,24 +24,30 @@ export function letShrink(image: HTMLImageElement): () => number {
       style.height = 'auto'
     })
   } else if (high && objectFit === 'fill') {
+    // At most as high as asked: a line may be drawn with a picture of one pixel.
+    style.maxHeight = height
     style.height = 'auto'
   }
-  return () => {
+  const findAskedWidth = () => {
     // A width below 100% never exceeds that of the text.
     if ([width, maxWidth].some((size) => /%$/.test(size) && parseFloat(size) < 100)) return 0
     const asked = wide ?? toPixels(style.width) ?? image.naturalWidth
     return Math.min(asked, toPixels(maxWidth) ?? Infinity)
   }
+  image.addEventListener('load', () => {
+    const asked = `${findAskedWidth()}px`
+    if (cssFloat === 'left') style.marginRight = fillNarrowRest(asked, marginRight)
+    if (cssFloat === 'right') style.marginLeft = fillNarrowRest(asked, marginLeft)
+    // An image that can shrink would be squeezed to a few pixels by the words of other cells.
+    if (image.closest('td, th')) style.minWidth = `min(${asked}, 15vw, 8rem)`
+  })
+  return findAskedWidth
 }
 
-/** Hides the image while it reads, since the computed sizes would otherwise be those of its layout. */
-function readAskedSizes(image: HTMLImageElement) {
-  image.classList.add('qx-without-box')
-  const { height, marginLeft, marginRight, maxWidth, objectFit, width } = getComputedStyle(image)
-  const margins = [marginLeft, marginRight].filter((margin) => parseFloat(margin))
-  const sizes = { height, margins, maxWidth, objectFit, width }
-  image.classList.remove('qx-without-box')
-  return sizes
+/** A margin that leaves no room beside a floating image where words would be broken into letters. */
+function fillNarrowRest(imageWidth: string, margin: string): string {
+  const isNarrow = `(${imageWidth} + 7em - 100%) * 999`
+  return `max(${margin}, min(100% - ${imageWidth}, ${isNarrow}))`
 }
 
 function toPixels(size: string): number | undefined {

@@ -5,6 +5,9 @@ import { letShrink } from './image-size'
 /** Pixels, for a text that has not been laid out yet. */
 const assumedTextWidth = 100
 
+/** Pixels; an image that is lower draws a line, and would only be covered by the button. */
+const leastViewedHeight = 16
+
 /**
  * Wraps each image in a container for the image viewer's button. Returns the function that, once the
  * text is attached, lets its images shrink, and adds the button to those wider than the text.
@@ -24,7 +27,9 @@ export function adaptImages(
       const findAskedWidth = letShrink(image)
       image.addEventListener('load', () => {
         const textWidth = shown.parentElement?.offsetWidth || assumedTextWidth
-        if (!container || container.childElementCount > 1 || findAskedWidth() <= textWidth) return
+        const isLine = image.naturalHeight < leastViewedHeight
+        if (!container || container.childElementCount > 1 || isLine) return
+        if (findAskedWidth() <= textWidth) return
         container.append(makeViewerLink(qx, address, options, image.alt))
       })
     }
