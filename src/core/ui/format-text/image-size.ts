@@ -46,6 +46,7 @@ export function letShrink(image: HTMLImageElement): () => number {
 
 /** A margin that leaves no room beside a floating image where words would be broken into letters. */
 function fillNarrowRest(imageWidth: string, margin: string): string {
+  // Stands in for a condition, which CSS lacks: far below zero if 7em are left, else more than the whole rest.
   const isNarrow = `(${imageWidth} + 7em - 100%) * 999`
   return `max(${margin}, min(100% - ${imageWidth}, ${isNarrow}))`
 }

@@ -7,6 +7,7 @@ export function boxWideBlocks(text: HTMLElement) {
     const box = text.ownerDocument.createElement('div')
     box.className = 'qx-wide-block'
     floatLike(block, box)
+    box.style.clear = block.style.clear
     block.replaceWith(box)
     box.append(block)
   }

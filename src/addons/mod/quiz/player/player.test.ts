@@ -405,6 +405,16 @@ test.each([
   expect(await attemptOnSite()).toMatchObject({ state: 'finished', sumgrades: 1 })
 })
 
+test('when the time is up, the answers do not wait for a slow look at the end', async () => {
+  await startTimed(301)
+  // Other calls are answered.
+  vi.spyOn(app.qx.$qxWS, 'isSilent').mockReturnValue(false)
+  await practiceSite.fault({ on: 'mod_quiz_get_attempt_access_information', hold: true })
+  app.passTime(302)
+  const isOver = async () => (await attemptOnSite()).state
+  await expect.poll(isOver, { timeout: 5000 }).toBe('finished')
+})
+
 test('a slow site shows the end of an attempt at once, and its review', async () => {
   await startTimed()
   await next(3)
@@ -490,6 +500,18 @@ test.each([true, false])(
     await waitForState(app.qx, forbidsReview ? 'site.mod_quiz' : 'site.mod_quiz-review')
   },
 )
+
+test('a page that the site has is not called late when it is sent once more after the end', async () => {
+  await practiceSite.change({ quizzes: { 5: { forbidsReview: true } } })
+  await startTimed()
+  await practiceSite.fault({ on: 'mod_quiz_get_attempt_data', status: 502, times: 1 })
+  await press('Next')
+  await press('OK')
+  await ageAttempt(330)
+  app.passTime(330)
+  await waitForState(app.qx, 'site.mod_quiz')
+  await expect.element(page.getByRole('alertdialog')).not.toBeInTheDocument()
+})
 
 test('what never arrived is not taken for sent when the site has ended the attempt by itself', async () => {
   await practiceSite.change({ quizzes: { 5: { forbidsReview: true } } })

@@ -6,7 +6,7 @@ import { handIn } from '@/core/components/course/activity/hand-in'
 import { qxCoreDontShowError } from '@/core/constants'
 import type { Popup } from '@/core/ui/overlays/popup'
 import { isRefusal, textOfFailure, toWriteFailure } from '@/core/util/failures'
-import { limitTo, promiseWorks } from '@/core/util/promises'
+import { limitTo, promiseWorks, within } from '@/core/util/promises'
 import { isEmpty, isSameJson } from '@/core/util/records'
 import { siteTime } from '@/core/sites/time'
 import { hasOnlySummary, isAttemptFinished, isNavigationSequential, timeLeftIn } from '../attempts'
@@ -47,6 +47,9 @@ interface PlayerState {
 const saveFailure = 'qxa.mod_quiz.errorsaveattempt'
 const readFailure = 'qxa.mod_quiz.errorgetquestions'
 const leaveWarning = 'qxa.mod_quiz.confirmleavequizonerror'
+
+/** Milliseconds for which the first submission waits when the time is up, in case a teacher has moved the end. */
+const endPatience = 2000
 
 /** The user's way through an attempt. It shows its own errors; a failure leaves the form as it is. */
 export class Player {
@@ -163,7 +166,7 @@ export class Player {
       failure: saveFailure,
       isOpen: () => !this.#isClosed,
       send: async (isFirst) => {
-        if (await this.#goesOn(session)) return true
+        if (await this.#goesOn(session, isFirst ? endPatience : 0)) return true
         const send = () => this.#whileAdmitted(isFirst ? () => this.#behindModal(end) : end)
         if (await this.#inTurn(send)) {
           await this.screen.close()
@@ -384,8 +387,9 @@ export class Player {
   }
 
   /** Whether there is time left. If so, restarts the timer, which ignores an end that has not changed. */
-  async #goesOn(session: AttemptSession): Promise<boolean> {
-    if (!(await session.hasTimeLeft())) return false
+  async #goesOn(session: AttemptSession, patience: number): Promise<boolean> {
+    await within(patience, session.renewEnd())
+    if (!session.hasTimeLeft()) return false
     this.state.endTime = undefined
     await nextTick()
     this.#showEnd(session)

@@ -141,6 +141,7 @@ export class AttemptSession {
     const submission = { quiz, attempt, state, preflight, siteId, ...evidence }
     const looking = hasArrived(this.qx, submission, !hasReply)
     if (await looking.catch(ignore('look for the answers'))) {
+      this.#submissions.noteArrived(answers)
       await this.#keepNewer(outdated, answers, isOver)
     } else {
       const reason = this.qx.$qxLang.instant('qxa.mod_quiz.erroranswerslate')
@@ -236,8 +237,7 @@ export class AttemptSession {
     return Promise.reject(asRefusal(text))
   }
 
-  async hasTimeLeft(): Promise<boolean> {
-    await this.renewEnd()
+  hasTimeLeft(): boolean {
     const { endtime } = this.attempt
     return !endtime || siteTime(this.qx) <= endtime
   }

@@ -34,8 +34,8 @@ export class PageSubmissions {
   readonly #submitted: Answers[] = []
   /** Questions that were read again after the page, whose new sequence checks the answers may take. */
   readonly #steps = new Map<number, QuizQuestion>()
-  /** What the site has by an auto-save, which counts when it ends the attempt by itself. */
-  #autoSaved?: Answers
+  /** What the site has already, also if the next submission of the same comes too late. */
+  #arrived?: Answers
   #sentAt = 0
 
   constructor(
@@ -57,7 +57,7 @@ export class PageSubmissions {
     const sendInTime = async (valid: Answers) => {
       if (isOvertaken()) return
       await send(valid)
-      this.#autoSaved = answers
+      this.noteArrived(answers)
     }
     try {
       const { outdated } = await this.#sendValid(answers, sendInTime)
@@ -83,12 +83,16 @@ export class PageSubmissions {
     return this.#sendValid(answers, note, isUp)
   }
 
+  noteArrived(answers: Answers) {
+    this.#arrived = answers
+  }
+
   /** What tells whether the latest submission, which had these answers, has arrived in time. */
   evidenceOf(answers: Answers) {
     return {
       answers: this.#submitted.at(-1) ?? {},
       sentAt: this.#sentAt,
-      isLikely: isSameJson(answers, this.#autoSaved),
+      isLikely: isSameJson(answers, this.#arrived),
     }
   }
 

@@ -2,7 +2,8 @@ import { logFailure } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import { isRefusal } from '@/core/util/failures'
 
-/** Milliseconds between two tries. */
+/** Milliseconds before the second try, which may still come in time, and before each later one. */
+const firstRetryDelay = 1000
 const retryDelay = 5000
 
 interface HandIn {
@@ -30,7 +31,8 @@ export async function handIn(qx: Services, { send, isOpen, failure }: HandIn): P
       if (isRefused) break
       logFailure('The time is up, and the answers are not sent yet', error)
     }
-    await new Promise<void>((resolve) => void qx.$qxClock.after(retryDelay, resolve))
+    const delay = isFirst ? firstRetryDelay : retryDelay
+    await new Promise<void>((resolve) => void qx.$qxClock.after(delay, resolve))
   }
   end()
 }
