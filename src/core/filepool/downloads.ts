@@ -160,7 +160,7 @@ export class Downloads {
       url,
       downloaded: deviceTime(),
       // A file that may be a network's login page is downloaded again whenever it is opened.
-      stale: !!doubt && deviceTime() - doubt.since < doubtDuration,
+      stale: !!doubt && !(await this.#isPage(doubt, siteId)),
       doubt,
       revision,
       timemodified,
@@ -210,9 +210,7 @@ export class Downloads {
       }
       const { http_status } = (error ?? {}) as Partial<TransferError>
       const { siteId } = wanted
-      const obstacle =
-        http_status === httpForbidden &&
-        (await this.#obstacles.join(siteId, () => this.#findObstacle(siteId)))
+      const obstacle = http_status === httpForbidden && (await this.#askForObstacle(siteId))
       // Retry if the token was renewed meanwhile.
       const latest = await this.#findAddress(wanted).catch(
         ignore('renew the address of a download', () => address),
@@ -224,6 +222,15 @@ export class Downloads {
       removeEventListener('offline', end)
       signal.removeEventListener('abort', end)
     }
+  }
+
+  /** Whether a doubtful file is what the site has. While a network shows its login page, the site cannot answer. */
+  async #isPage({ since }: NonNullable<PoolEntry['doubt']>, siteId: string): Promise<boolean> {
+    return deviceTime() - since >= doubtDuration && !(await this.#askForObstacle(siteId))
+  }
+
+  #askForObstacle(siteId: string) {
+    return this.#obstacles.join(siteId, () => this.#findObstacle(siteId))
   }
 
   /**

@@ -243,6 +243,25 @@ test('a grade that waits for its grader to see a newer submission is sent by "Do
     .toMatchObject({ grade: 75 })
 })
 
+test.each([
+  ['gives the team its points again', 2],
+  ['leaves another member a grade of their own', 4],
+])('for new work, "Done" alone %s', async (_, grade) => {
+  const { id = 0 } = await attemptOnSite(survey, 0, 1)
+  const given = { grade: 2, comment: '', grader: 2, time: 1 }
+  await changeAssign(survey, {
+    submissions: { [id]: { status: 'submitted' } },
+    grades: { [maya]: given, [oliver]: { ...given, grade } },
+  })
+  await signInAsTeacher()
+  await openGradeTab(survey, maya)
+  await click('Done')
+  const gradesOnSite = async () => (await assignOnSite(survey)).grades
+  await expect.poll(async () => (await gradesOnSite())[maya].time).toBeGreaterThan(1)
+  const { time, ...others } = (await gradesOnSite())[oliver]
+  expect([others.grade, time > 1]).toEqual([grade, grade === 2])
+})
+
 test('a replaced file shows as outdated, also when the site does not say when files were changed', async () => {
   await changeAssign(drawing, { hidesFileTimes: true })
   await signInAsTeacher()

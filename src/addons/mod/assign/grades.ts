@@ -210,6 +210,19 @@ function isForEarlierWork({ grade }: GradingForm, site: SiteGrade): boolean {
 }
 
 /**
+ * Whether a teammate has a grade that the one in the form must not replace. What waits was given to the whole team,
+ * and yields only to a grade for the new work.
+ */
+export function hasOwnGrade(
+  site: SiteGrade,
+  { form, isWaiting, submittedat }: { form: GradingForm; isWaiting: boolean; submittedat: number },
+): boolean {
+  const shown = readGrade(site)
+  if (shown === undefined) return false
+  return gradedAt(site.feedback) >= submittedat || (!isWaiting && shown !== form.grade)
+}
+
+/**
  * The form as it opens: the site's values, and over them those of a grade that waits. If the grade `isDue`,
  * "Done" sends it for the submission on the screen even without a change.
  */

@@ -1,12 +1,21 @@
 import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import { lookUp } from '@/core/util/failures'
-import { canSaveGrades, openGradingForm } from '../grades'
+import { mapLimited } from '@/core/util/promises'
+import { studentsAtOnce } from '../constants'
+import { canSaveGrades, hasOwnGrade, openGradingForm } from '../grades'
+import { getParticipants } from '../participants'
 import { getPluginsEnabled } from '../plugins/plugins'
 import { submittedAt } from '../rules'
 import { SentGrades } from '../sync/sent-grades'
 import { readGradeItems, readNewGrade } from '../sync/grades'
+import type { Key } from '../sync/offline'
+import type { Participant } from '../wire'
 import { readSubmission, type Subject, type SubmissionDetails } from './read-submission'
+
+interface Graded extends Key {
+  team?: number
+}
 
 export type Grading = NonNullable<Awaited<ReturnType<typeof readGrading>>>
 
@@ -56,11 +65,15 @@ async function readGrading(qx: Services, details: SubmissionDetails) {
     team,
     sent,
   }
+  const opened = openGradingForm(assign, site, canSave && editsOutcomes, waiting)
   return {
-    ...openGradingForm(assign, site, canSave && editsOutcomes, waiting),
+    ...opened,
+    isDue: opened.isDue && !(await isOvertaken(qx, graded)),
+    info,
     team,
     canSave,
     isOutdated: false,
+    sparesTeam: false,
     submittedat: submission.timemodified ?? 0,
     shown: waiting ?? ('nothing' as const),
     maxGrade: Number(info.grade),
@@ -69,4 +82,39 @@ async function readGrading(qx: Services, details: SubmissionDetails) {
     /** The site's own grading page, for a method that cannot be used here. */
     gradeUrl: module?.url && `${module.url}&action=grader&userid=${userId}`,
   }
+}
+
+/** Whether a newer grade for the whole team waits, which was given through another member. */
+async function isOvertaken(qx: Services, { assignmentid, userid, team }: Graded) {
+  if (team === undefined) return false
+  const waiting = await qx.$qxaModAssignOffline.grades.list({ assignmentid, team })
+  return waiting.some(
+    (other) =>
+      other.userid !== userid && !other.isHeldBack && (other.applytoall || !!other.teamGrade),
+  )
+}
+
+/**
+ * Whether others of the team have grades of their own. Nothing if that cannot be told, such as without a connection.
+ */
+export async function hasOwnGrades(
+  qx: Services,
+  { assign, courseId: courseid, userId }: SubmissionDetails,
+  grading: Grading,
+): Promise<boolean | undefined> {
+  const { info, team } = grading
+  if (team === undefined) return false
+  const hasOwn = async ({ id: userid }: Participant) => {
+    const site = await readNewGrade(qx, assign, { courseid, userid })
+    return (site.team ?? 0) === team && hasOwnGrade({ ...site, info }, grading)
+  }
+  const read = async () => {
+    // Some sites do not tell the teams here.
+    const others = (await getParticipants(qx, assign)).filter(
+      ({ id, groupid = team }) => id !== userId && groupid === team,
+    )
+    return (await mapLimited(others, studentsAtOnce, hasOwn)).includes(true)
+  }
+  const account = await qx.$qxSitesManager.getSite()
+  return account.inTime(read()).catch(ignore("read the team's grades"))
 }

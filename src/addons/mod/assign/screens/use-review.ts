@@ -9,7 +9,7 @@ import { useScreenData } from '@/core/ui/page/screen-data'
 import { qxaModAssignComponent, qxaModAssignGradedEvent, type ReviewParams } from '../constants'
 import { ownEvent } from '../events'
 import type { GradingForm } from '../grades'
-import { readReview, type Grading } from './read-grading'
+import { hasOwnGrades, readReview, type Grading } from './read-grading'
 
 /** The grading form while it is edited: what is typed for points may be no number. */
 export type EditedGrade = Omit<GradingForm, 'grade'> & { grade: number | string }
@@ -83,13 +83,18 @@ export function useReview() {
   async function submitGrade() {
     const { details, grading } = data.value ?? {}
     if (!details || !grading || !form.value) return editing.leave()
-    if (!grading.isDue && !(await hasDataToSave())) return editing.leave()
+    const isTyped = await hasDataToSave()
+    if (!grading.isDue && !isTyped) return editing.leave()
     const { assign, submission, attempt } = details
     const { addAttempt, applyToAll, outcomes } = form.value
     const grade = gradeToSend(form.value.grade, grading)
     if (grade === undefined) return util.showErrorModal('qx.grades.badgrade', true)
     let isSent = false
     const send = async () => {
+      // Nobody has decided to replace the grades of others if "Done" was pressed without a change.
+      const isDecided = !grading.isDue || (isTyped && applyToAll)
+      const hasOthers = !isDecided && (await hasOwnGrades(qx, details, grading))
+      grading.sparesTeam = !!hasOthers
       const values = {
         assignmentid: assign.id,
         userid: submitId,
@@ -97,7 +102,7 @@ export function useReview() {
         attemptnumber: submission.attemptnumber ?? -1,
         addattempt: addAttempt,
         workflowstate: attempt?.gradingstatus ?? '',
-        applytoall: applyToAll,
+        applytoall: applyToAll && hasOthers === false,
         outcomes,
         plugindata: await feedback.prepareFeedbackPluginData(assign.id, submitId, grading.plugins),
       }

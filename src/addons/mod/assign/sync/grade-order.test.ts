@@ -74,9 +74,8 @@ test('a grade that is given with a connection does not overtake one for the whol
   expect([grades[maya].grade, grades[oliver].grade]).toEqual([2, 4])
 })
 
-test('a grade that waits for its grader to read newer work holds up no other of the team, until the team gets a new one', async () => {
-  const waiting = async () =>
-    (await app.qx.$qxaModAssignOffline.grades.list()).map(({ userid }) => userid)
+/** The team hands in again before the grade that Maya's form has given it is sent. */
+async function holdBackTeamGrade() {
   await openForm(survey, { userid: maya, ...teamGrade })
   app.goOffline()
   await give(survey, { userid: maya, ...teamGrade })
@@ -84,6 +83,13 @@ test('a grade that waits for its grader to read newer work holds up no other of 
   const { id = 0, timemodified = 0 } = await attemptOnSite(survey, 0, 1)
   const handedIn = { status: 'submitted', timemodified: timemodified + 60 }
   await changeAssign(survey, { submissions: { [id]: handedIn } })
+  await expect(sync(survey)).rejects.toBeDefined()
+}
+
+test('a grade that waits for its grader to read newer work holds up no other of the team, until the team gets a new one', async () => {
+  const waiting = async () =>
+    (await app.qx.$qxaModAssignOffline.grades.list()).map(({ userid }) => userid)
+  await holdBackTeamGrade()
   expect(await give(survey, { userid: oliver, ...ownGrade })).toBe(true)
   expect(Object.keys((await assignOnSite(survey)).grades)).toEqual([`${oliver}`])
   expect(await waiting()).toEqual([maya])
@@ -91,6 +97,13 @@ test('a grade that waits for its grader to read newer work holds up no other of 
   expect(await give(survey, { userid: oliver, grade: 3, applytoall: true })).toBe(true)
   expect(await waiting()).toEqual([])
   expect((await assignOnSite(survey)).grades[maya].grade).toBe(3)
+})
+
+test('a grade for one member alone leaves the others theirs, although that was held back', async () => {
+  await holdBackTeamGrade()
+  expect(await give(survey, { userid: maya, ...ownGrade })).toBe(true)
+  const { grades } = await assignOnSite(survey)
+  expect([grades[maya].grade, grades[oliver].grade]).toEqual([4, 2])
 })
 
 test('another attempt is opened once, although the answer is lost', async () => {

@@ -28,11 +28,11 @@ export function mustPrecede(earlier: WaitingGrade, given: WaitingGrade): boolean
 
 /**
  * A new grade as it is stored beside the assignment's other ones. It takes along an earlier grade of the same
- * member for the whole team, unless that was held back, or the team has got another one since.
+ * member for the whole team, unless the team has got another one since.
  */
 export function addToWaiting(given: WaitingGrade, waiting: WaitingGrade[]): WaitingGrade {
-  const earlier = waiting.find(({ userid, isHeldBack }) => userid === given.userid && !isHeldBack)
-  const teamGrade = earlier?.applytoall ? earlier : earlier?.teamGrade
+  const earlier = waiting.find(({ userid }) => userid === given.userid)
+  const teamGrade = earlier?.isHeldBack ? release(earlier, given) : teamGradeOf(earlier)
   const isReplaced = waiting.some(
     (other) =>
       other.applytoall &&
@@ -48,6 +48,17 @@ export function addToWaiting(given: WaitingGrade, waiting: WaitingGrade[]): Wait
     timemodified,
     teamGrade: given.applytoall || isReplaced ? undefined : teamGrade,
   }
+}
+
+const teamGradeOf = (grade?: WaitingGrade) => (grade?.applytoall ? grade : grade?.teamGrade)
+
+/** A team's grade that was held back, once its grader has read the new work. */
+function release(heldBack: WaitingGrade, given: WaitingGrade): WaitingGrade | undefined {
+  const teamGrade = teamGradeOf(heldBack)
+  if (!teamGrade || !isSameTeam(teamGrade, given)) return undefined
+  const { onlinetimemodified, onlinegradedat, submittedat } = given
+  const base = { onlinetimemodified, onlinegradedat, submittedat }
+  return { ...teamGrade, ...base, isHeldBack: false }
 }
 
 const isSameTeam = (a: WaitingGrade, b: WaitingGrade) => a.team !== undefined && a.team === b.team

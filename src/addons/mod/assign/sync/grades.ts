@@ -31,6 +31,8 @@ type Graded = Pick<WaitingGrade, 'userid' | 'courseid'>
 export interface OpenedGrade extends GradeBase {
   /** A refused save has told the user of a newer grade, which the next one replaces, or of a newer submission. */
   isOutdated?: boolean
+  /** Others of the team have grades of their own, so an earlier one for the whole team is not sent any more. */
+  sparesTeam?: boolean
   shown?: Shown<WaitingGrade>
 }
 
@@ -88,6 +90,10 @@ export async function toSave(
   const mayWait = await grades.isGradeItemsAvalaible(siteId)
   const base = { onlinetimemodified, onlinegradedat, submittedat, team }
   const record: WaitingGrade = { ...values, ...base, courseid, timemodified: siteTime(qx) }
+  const keep = async () => {
+    const waiting = addToWaiting(record, await store.list({ assignmentid }, siteId))
+    return opened.sparesTeam ? { ...waiting, teamGrade: undefined } : waiting
+  }
   return {
     store,
     replaces: { assignmentid, userid },
@@ -98,6 +104,9 @@ export async function toSave(
     send: async (_upload, keepNow) => {
       const assign = await assigns.getAssignmentById(courseid, assignmentid, { siteId })
       const sender = new GradeSender(qx, assign, siteId)
+      // Others are sent before this save has its turn, but this one waited for its grader.
+      const { teamGrade } = await keep()
+      if (teamGrade) await sender.sendGrade(teamGrade, async () => {})
       const here = await qx.$qxSitesManager.getSite(siteId)
       const preparing = here.inTime(sender.prepareGrade(record))
       const prepared = await preparing.catch((failure) => tellOfNewer(qx, failure))
@@ -109,7 +118,7 @@ export async function toSave(
       })
       if (mayWait) await lookUp(readNewGrade(qx, assign, record, { siteId }))
     },
-    keep: async () => addToWaiting(record, await store.list({ assignmentid }, siteId)),
+    keep,
   }
 }
 

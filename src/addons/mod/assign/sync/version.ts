@@ -14,6 +14,7 @@ import {
   type PluginData,
   type ShownSubmission,
 } from '../plugins/plugins'
+import type { SiteFile } from '../wire'
 import { partsOfPlugins } from './offline'
 
 /** What a submission says, as far as it is saved: its text, and its files by their content. */
