@@ -67,7 +67,7 @@ export async function startHost(options: HostOptions) {
   const port = await server.listen()
   return {
     port,
-    /** Call it while the browser starts, when this process is idle. */
+    /** Makes a first request. Call it while the browser starts, when this process is idle. */
     warmUp: () => warmUp(port).catch(ignore('warm up the HTTP client')),
     cookie: { name: filesCookie, value: server.cookie },
     introduction: introduce({ secret: server.secret, facts }),

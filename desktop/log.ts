@@ -10,7 +10,7 @@ export function ignore(attempt: string): (failure: unknown) => undefined {
   }
 }
 
-/** Error messages quote URLs, whose query may hold a token. */
+/** A failure as text, without the queries of the URLs that it quotes: these may hold a token. */
 export function withoutQueries(failure: unknown): string {
   return String(failure).replace(/\?\S+/g, '')
 }

@@ -86,7 +86,7 @@ test('the application opens without complaints and keeps its data over a restart
   const first = await startRunning(pageFolder)
   await first.page.getByRole('textbox').first().waitFor()
   expect(first.complaints).toEqual([])
-  // Permissions that are granted over CDP would not keep the data when the disk is nearly full.
+  // The browser's preferences make the storage persistent. A permission granted over CDP only seems to do so.
   await first.page.context().clearPermissions()
   expect(await first.run('navigator.storage.persisted()')).toBe(true)
   const databases = 'indexedDB.databases().then((list) => list.map(({ name }) => name))'
@@ -174,7 +174,7 @@ test('an embedded page keeps its data, and cannot reach the main process', async
 
 test('a downloaded page learns no secret, and nothing from the page of another folder', async () => {
   await newUser()
-  // A function can read the source of its caller, here of the scripts that run in the inner page.
+  // A function can read the source of its caller: here that of the program's scripts in the inner page.
   const thief = `<script>
     const sources = []
     const spy = (value) => typeof value !== 'function' ? value : function spied(...input) {
@@ -439,7 +439,7 @@ test('pages of the browser itself close at once, by whatever way they were opene
     (await browser.send('Target.getTargets')).targetInfos.map(({ targetId }) => targetId)
   const opened = [
     await browser.send('Target.createTarget', { url: 'chrome://version' }),
-    // What "Inspect" in the editing menu does.
+    // Opens the developer tools, as "Inspect" in the editing menu does.
     await browser.send('Target.openDevTools', { targetId: targetInfo.targetId }),
   ]
   for (const { targetId } of opened) await expect.poll(openIds, slow).not.toContain(targetId)

@@ -10,7 +10,7 @@ import { registerScheme, type Launcher } from './system/scheme.ts'
 import type { Shell } from './window/shell.ts'
 import { becomeOnlyInstance, notifyRunningInstance } from './system/single-instance.ts'
 
-/** Milliseconds after which the browser's process has been spawned; warming up must not delay that. */
+/** Milliseconds to wait before warming up, so that the browser's process has been spawned by then. */
 const warmUpDelay = 100
 
 export interface ProgramOptions extends Launcher {

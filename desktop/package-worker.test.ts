@@ -8,7 +8,7 @@ import { serve } from './testing/serve.ts'
 const readScript = (name: string) =>
   readFileSync(fileURLToPath(new URL(`../public${name}`, import.meta.url)), 'utf8')
 
-/** Stands in for the page that asks the application for the files of a package. */
+/** A page that answers the package's requests for files, as the application does. */
 const wrapper = (files: [name: string, type: string, markup: string][]) => `<!doctype html><script>
   const files = new Map(${JSON.stringify(files)}.map(([name, type, markup]) =>
     [name, new Blob([markup], { type })]))

@@ -76,8 +76,8 @@ export class ConsoleErrors {
 }
 
 /**
- * Chromium logs every request that fails: while offline, to a host beyond this machine, and when
- * the application tries HTTPS first on the practice site.
+ * Whether a message is only about an unreachable host. Chromium logs every request that fails: while offline,
+ * to a host beyond this machine, and when the application tries HTTPS first on the practice site.
  */
 function isUnreachable(message: ConsoleMessage): boolean {
   const reasons = /net::ERR_(INTERNET_DISCONNECTED|NAME_NOT_RESOLVED|SSL_PROTOCOL_ERROR)/

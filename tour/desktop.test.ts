@@ -27,7 +27,7 @@ async function openDesktop(switches?: string[]): Promise<Visitor> {
   onTestFinished(program.close)
   const { page } = program
   await page.setViewportSize({ width, height: windowHeight })
-  // The first document began to load before the visitor's init scripts were added.
+  // Loads the page again: the first document began to load before the visitor's init scripts were added.
   await page.reload()
   const server = new PracticeServer()
   await server.start()

@@ -36,7 +36,7 @@ export class IdleWatcher {
   }
 }
 
-/** The application reloads itself when the user leaves a site that brought add-ons. */
+/** Rethrows an error, unless the page reloads, as it does when the user leaves a site with add-ons. */
 export function unlessReloading(error: Error): string {
   if (!/context was destroyed|Cannot find context/.test(error.message)) throw error
   return 'the page is reloading'

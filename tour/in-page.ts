@@ -41,7 +41,7 @@ export function deferPrecache() {
   }
 }
 
-/** Playwright forwards every console message with its stack, and only errors are checked. */
+/** Drops debug messages: Playwright would forward each with its stack, and only errors are checked. */
 export function muteDebugLog() {
   console.debug = () => {}
 }

@@ -50,7 +50,7 @@ export class Inspector {
     return path
   }
 
-  /** Screens scroll inside the window, so Playwright's `fullPage` would not show more of them. */
+  /** Screens scroll inside the window, which is made higher: Playwright's `fullPage` would not show more. */
   async #captureWhole(name: string, options?: StopOptions): Promise<void> {
     const hidden = await this.page.evaluate(measureHiddenHeight)
     if (hidden) await this.#resize(Math.min(windowHeight + hidden, maxScreenshotHeight), options)

@@ -26,7 +26,7 @@ const { values: options, positionals: features } = parseArgs({
     language: { type: 'string', multiple: true },
     /** Runs all walks in an odd site only. */
     odd: { type: 'boolean', default: false },
-    /** A walk keeps a little more than one core busy. */
+    /** How many walks run at once. Each keeps a little more than one core busy. */
     jobs: { type: 'string', default: String(Math.ceil(availableParallelism() * 0.75)) },
   },
 })

@@ -14,7 +14,7 @@ const batchSize = 32 << 20
 /** Milliseconds of writing after which other requests get their turn. */
 const timeSlice = 30
 
-/** Each progress report costs a socket write and wakes the page. */
+/** The most progress reports for one archive: each costs a socket write and wakes the page. */
 const maxReports = 20
 
 /** Extracts a ZIP archive into a folder. A failure can leave it half filled. */
@@ -65,7 +65,7 @@ function splitName(name: string): [parent: string, file: string] {
   return [path.slice(0, end), path.slice(end)]
 }
 
-/** Resolves to the real path of every entry's folder. In parallel: each takes several thread pool calls. */
+/** Makes all entries' folders, and resolves to their real paths. In parallel, as each takes several calls. */
 async function makeFolders(root: Folder, target: string, entries: UnzipFileInfo[]) {
   const parents = [...new Set(entries.map(({ name }) => splitName(name)[0]))]
   const paths = await Promise.all(parents.map((parent) => root.locate(posix.join(target, parent))))
@@ -88,7 +88,7 @@ function leavesFolder(name: string): boolean {
   return /^[\\/]|^[a-z]:/i.test(name) || name.split(/[\\/]/).includes('..')
 }
 
-/** The most that fflate writes: the declared size, or all bytes of an entry without compression. */
+/** The most bytes that fflate writes: the declared size, or those of an entry that is not compressed. */
 function unpackedSize({ size, originalSize }: UnzipFileInfo): number {
   return Math.max(size, originalSize)
 }

@@ -55,7 +55,7 @@ test('a link that leads nowhere is no way to make a file elsewhere', async () =>
 test('a folder that another call makes at the same moment is no broken link', async () => {
   const { root } = await setUp()
   const located = new Folder(root).locate('new')
-  // Long enough for the first look at the disk, whose answer has to wait.
+  // Blocks this thread. `locate` has asked the disk by then, but gets the answer only after the mkdir.
   Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 50)
   mkdirSync(`${root}new`)
   await expect(located).resolves.toMatch(/new$/)

@@ -135,7 +135,7 @@ export class Files {
   }
 }
 
-/** The parent folder usually exists, so it is created only after an ENOENT. */
+/** Makes something in a folder. That usually exists, so it is created only after an ENOENT. */
 async function withParentFolder<T>(resolved: string, make: () => Promise<T>): Promise<T> {
   try {
     return await make()

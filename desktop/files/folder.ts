@@ -28,7 +28,7 @@ export class Folder {
     return this.#check(path, join(await resolveSymlinks(dirname(resolved)), basename(resolved)))
   }
 
-  /** Bytes. */
+  /** The free disk space in bytes. */
   async freeSpace(): Promise<number> {
     const { bavail, bsize } = await statfs(await this.locate(''))
     return bavail * bsize
@@ -64,7 +64,7 @@ async function resolveSymlinks(path: string): Promise<string> {
     return await realpath(path)
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== 'ENOENT' || dirname(path) === path) throw error
-    // If it exists now and is no symlink, a concurrent call has just created it.
+    // `realpath` found nothing. If the path exists by now and is no symlink, another call has created it.
     const isBrokenLink = await lstat(path).then(
       (stats) => stats.isSymbolicLink(),
       () => false,

@@ -20,9 +20,9 @@ interface Copy {
 }
 
 /**
- * The files that other programs open. They get a read-only copy, and so ask where to save: the original
- * may be replaced or deleted at any time. As "Save as" begins in the copy's folder, nothing in there is
- * ever replaced, and only copies that are still as they were made are deleted.
+ * Read-only copies of files, which other programs open in place of the originals, and so ask where to save:
+ * an original may be replaced or deleted at any time. As "Save as" begins in the copies' folder, nothing in
+ * there is ever replaced, and only copies that are still as they were made are deleted.
  */
 export class OpenedCopies {
   /** The copies of this run, by the path and version of the original. */
@@ -86,7 +86,7 @@ export class OpenedCopies {
         await copyOrLink(original, await this.#locate(name))
         return name
       } catch (error) {
-        // Another file took the name meanwhile.
+        // Another file has taken the name since it was chosen.
         if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error
       }
     }
@@ -104,7 +104,7 @@ export class OpenedCopies {
     return !name || (await this.#removeUnchanged(copy)) ? '' : `${line}\n`
   }
 
-  /** Resolves to false when the copy is in use, which only Windows reports. */
+  /** Deletes a copy that is as it was made. Resolves to false if it is in use, which only Windows reports. */
   async #removeUnchanged(copy: Copy): Promise<boolean> {
     if (!(await this.#isUnchanged(copy))) return true
     return fs.rm(await this.#locate(copy.name)).then(
@@ -118,7 +118,7 @@ export class OpenedCopies {
   }
 }
 
-/** Makes a hard link if the disk is full. Its content stays, since downloads replace whole files. */
+/** Copies a file, or links it if the disk is full: a download replaces a file, and not what a link has. */
 async function copyOrLink(original: string, target: string): Promise<void> {
   try {
     await fs.copyFile(original, target, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE)

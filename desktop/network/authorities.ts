@@ -10,7 +10,7 @@ const bundles = [
   '/etc/ssl/cert.pem',
 ]
 
-/** Since Node 22.15. */
+/** Only Node 22.15 and later have it. */
 const { getCACertificates } = tls as { getCACertificates?(type: 'system'): string[] }
 
 /**

@@ -13,12 +13,12 @@ type SendOptions = RequestInit & { isIdempotent?: boolean }
 
 /** What a keep-alive socket fails with when the server has closed it just before its reuse. */
 const staleSocketCodes = ['ECONNRESET', 'EPIPE', 'UND_ERR_SOCKET']
-/** More than one, because the pool's next socket may be just as old. */
+/** How often a request is sent again after a stale socket: the pool's next socket may be just as old. */
 const maxResends = 2
 
 /**
- * Resolves for any HTTP status; rejects with a `Failure` when there is no response. After a stale
- * socket only an idempotent request is sent again: the site may have handled the first one.
+ * Sends a request. Resolves for any HTTP status; rejects with a `Failure` when there is no response. After a
+ * stale socket only an idempotent request is sent again: the site may have handled the first one.
  */
 export async function send(url: string, call: Call, options: SendOptions): Promise<Response> {
   const { method = 'GET', isIdempotent = ['GET', 'HEAD'].includes(method), ...request } = options
@@ -47,7 +47,7 @@ export async function warmUp(loopbackPort: number): Promise<void> {
   await response.arrayBuffer()
 }
 
-/** Not AbortSignal.any: Node 20 garbage-collects a timeout signal inside it, which then never fires. */
+/** Not by AbortSignal.any: Node 20 garbage-collects a timeout signal inside it, which then never fires. */
 export function withTimeout(signal: AbortSignal, milliseconds: number): AbortSignal {
   const controller = new AbortController()
   const timer = setTimeout(abort, milliseconds)
@@ -117,7 +117,7 @@ export function describe({ status, statusText, headers }: Response): HostAnswer 
   return { status, statusText, headers: Object.fromEntries(headers) }
 }
 
-/** Later headers replace earlier ones, whatever their case. */
+/** Joins header records. Later headers replace earlier ones, whatever their case. */
 export function joinHeaders(...records: (Record<string, string> | undefined)[]): Headers {
   const headers = new Headers()
   for (const [name, value] of records.flatMap((record) => Object.entries(record ?? {}))) {
@@ -130,7 +130,7 @@ export function joinHeaders(...records: (Record<string, string> | undefined)[]):
   return headers
 }
 
-/** Throttles progress reports, in milliseconds. */
+/** Milliseconds between two progress reports. */
 const reportInterval = 50
 
 /** Passes a stream through and reports its progress. */

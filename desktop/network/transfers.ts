@@ -77,7 +77,7 @@ export class Transfers {
     const { name = basename(path), type = mimeType(path) } = input
     const idle = new IdleTimeout(call.signal)
     async function* read() {
-      // A chunk is read when the one before it has been written.
+      // A chunk is read only when the one before it has been written, so each tells that bytes still move.
       for await (const chunk of withProgress(createReadStream(path), size, call)) {
         idle.restart()
         yield chunk

@@ -68,7 +68,7 @@ export async function openFilesFolder(appId: string): Promise<string> {
   const known = [usual[0], last].find((folder) => folder && existsSync(folder))
   const folder = known ?? (await makeFirst(usual))
   if (!folder || folder === last) return folder
-  // The last folder stood in for this one while its disk was missing, so their files are brought together.
+  // The disk of `folder` was missing for a while, and `last` was used instead: moves the files from there.
   if (last && existsSync(last) && !(await moveSites(last, folder))) return last
   await writeFile(record, folder).catch(ignore('note where the files are'))
   return folder

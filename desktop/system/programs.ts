@@ -1,8 +1,8 @@
 import { spawn } from 'node:child_process'
 
 /**
- * Milliseconds. An opener may block while the viewer is open; still running by then counts as
- * success.
+ * Milliseconds to wait for an opener to end. It may block while the viewer is open, so one that still runs by
+ * then counts as success.
  */
 const launchTimeout = 2000
 

@@ -12,7 +12,7 @@ const lockTime = 5000
 /** The answer to a later start whose arguments were not taken. It is sent when the instance has ended. */
 const farewell = 'ended'
 
-/** Resolves to whether the instance has taken the arguments; it cannot when it is about to end. */
+/** Takes a later start's arguments. Resolves to whether it could: it cannot when about to end. */
 type LaterStart = (args: string[]) => Promise<boolean>
 
 interface Instance {
@@ -28,7 +28,7 @@ export async function becomeOnlyInstance(
   args: string[],
   onLaterStart: LaterStart,
 ): Promise<Instance | undefined> {
-  // May wait for an instance to end, so not while holding the lock.
+  // This may wait until a running instance has ended, so it must not hold the lock.
   if (await notifyRunningInstance(dataFolder, args)) return undefined
   const address = socketAddress(dataFolder)
   const unlock = await lock(join(dataFolder, 'starting'))
@@ -105,7 +105,7 @@ function listen(address: string, onLaterStart: LaterStart): Promise<Instance> {
   })
 }
 
-/** A message that was cut off counts as no arguments. */
+/** The arguments in the message of a later start; none if it was cut off. */
 function readArguments(text: string): string[] {
   try {
     return JSON.parse(text)

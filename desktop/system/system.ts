@@ -108,7 +108,7 @@ export class System {
   }
 }
 
-/** Accepts file: URLs too, percent-encoded or not. */
+/** The path of an item, which may be given as a file: URL, percent-encoded or not. */
 function toPath(item: string): string {
   if (!item.startsWith('file://')) return item
   const path = item.slice('file://'.length)

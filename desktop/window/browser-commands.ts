@@ -67,7 +67,7 @@ export async function closeBrowserPages(context: BrowserContext): Promise<void> 
   await browser.send('Target.setDiscoverTargets', { discover: true })
 }
 
-/** Print preview and other parts of the browser's interface have chrome: URLs too, and stay. */
+/** Print preview and other parts of the browser's interface have chrome: URLs, too, but are not closed. */
 function isBrowserPage(type: string, url: string): boolean {
   if (url.startsWith('devtools:')) return true
   return type === 'page' && /^(chrome|edge|view-source):(?!\/\/print\b)/.test(url)

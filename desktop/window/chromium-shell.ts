@@ -168,13 +168,13 @@ export class ChromiumShell implements Shell {
       this.#disableFocusEmulation(page),
       keepOnOrigin(this.context, page, pageOrigin),
     ])
-    // The first window loads the page from the browser's start, before any init script exists.
+    // The first window loads the page before any init script exists, so the script has to be run here.
     const isLoading = page.url().startsWith(`${pageOrigin}/`)
     if (isLoading) await page.evaluate(`${disableBrowserCommands}\n${introduction}`)
     else await page.goto(`${pageOrigin}/`, { waitUntil: 'commit' })
   }
 
-  /** Playwright makes every page believe that it has the focus. */
+  /** Ends an emulation of Playwright's, which makes every page believe that it has the focus. */
   async #disableFocusEmulation(page: Page): Promise<void> {
     const session = await this.context.newCDPSession(page)
     const disable = () =>
@@ -200,7 +200,7 @@ export class ChromiumShell implements Shell {
 
   #watch(page: Page) {
     page.on('close', () => {
-      // On macOS Chromium keeps running without windows.
+      // On macOS Chromium keeps running without windows, so the program has to end it.
       if (!this.context.pages().length) void this.close()
     })
     this.#connectShortcuts(page).catch(isGone)

@@ -2,9 +2,9 @@ import type { BrowserContext, Page } from 'playwright-core'
 import { readHost } from '../server/addresses.ts'
 
 /**
- * Signs the user out of every site that the program's windows have shown, also of those that would remember
- * the user, if `persistent`. The page and downloaded pages keep their cookies. Playwright's `clearCookies`
- * would remove all, and then add back the rest.
+ * Signs the user out of every site that the program's windows have shown; if `persistent`, also of those that
+ * remember the user for longer than a session. The page and downloaded pages keep their cookies. Playwright's
+ * `clearCookies` would remove all, and then add back the rest.
  */
 export async function clearSiteCookies(
   context: BrowserContext,

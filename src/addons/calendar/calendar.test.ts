@@ -192,7 +192,7 @@ test('the reminder of an opened event takes its new time, and no older list give
   const both = { 'Event 1': moved - 60 * minute, 'Event 2': later - 60 * minute }
   await expect.poll(async () => Object.keys(await reminders())).toEqual(Object.keys(both))
   expect(await reminders()).toEqual(both)
-  // As from a detail pane that still shows the event's old time.
+  // An event's screen that has long been open still passes the event with its old time.
   await qx.$qxaCalendar.updateNotificationTime(event(1, before), -1)
   expect(await reminders()).toEqual(both)
 

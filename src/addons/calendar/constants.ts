@@ -1,6 +1,6 @@
-/** Days in one window of events. */
+/** Events are read 30 days at a time: such a period is called a window. */
 export const qxaCalendarDaysInterval = 30
-/** Minutes before the start. */
+/** The default reminder time, in minutes before the start of an event. */
 export const qxaCalendarDefaultNotifTime = 60
 export const qxaCalendarComponent = 'qxaCalendarEvents'
 export const qxaCalendarPriority = 400

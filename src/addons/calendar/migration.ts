@@ -3,7 +3,7 @@ import type { Site } from '@/core/sites/site'
 import type { StoredEvent } from './calendar'
 import { defaultReminder, qxaCalendarDefaultNotifTime, qxaCalendarEventsStore } from './constants'
 
-/** Earlier versions stored the default reminder time with events. These have to follow the user's setting. */
+/** Makes stored events follow the user's default reminder time. Earlier versions stored it with them. */
 export async function migrateSite(qx: Services, site: Site): Promise<void> {
   if (!qx.$qxLocalNotifications.isAvailable()) return
   await site

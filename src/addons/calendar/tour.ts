@@ -1,6 +1,6 @@
 import type { Tour } from '#tour'
 
-/** A plain browser has no notification centre, and the calendar then offers no reminders. */
+/** Without a notification centre, as in a plain browser, the calendar would offer no reminders. */
 function installNotificationCentre() {
   const done = async () => {}
   const localNotifications = { schedule: done, cancel: done, on() {} }

@@ -2,7 +2,7 @@ import type { Page } from '@/core/ui/page/paging'
 import { qxaCalendarDaysInterval } from './constants'
 import type { CalendarEvent } from './wire'
 
-/** How many windows without events are read in all before the list stops offering more. */
+/** How many windows (periods of 30 days) without events are read before the list stops offering more. */
 const maxEmptyWindows = 6
 
 /** How far the list of events has been read. */

@@ -26,7 +26,7 @@ const userOf = (site: Site, userId?: number) => userId || Number(site.getUserId(
 export class Competencies {
   constructor(private readonly qx: Services) {}
 
-  /** Rejects when the user's plans cannot be read, as on a site that has competencies switched off. */
+  /** Whether the user has learning plans. Rejects when they cannot be read, as when competencies are off. */
   async isPluginEnabled(siteId?: string): Promise<boolean> {
     const site = await this.#site(siteId)
     if (!neededFunctions.every((name) => site.wsAvailable(name))) return false

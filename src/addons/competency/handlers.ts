@@ -12,11 +12,11 @@ const courseLook = { ...plansLook, icon: ribbonOutline, title: 'qxa.competency.c
 
 /** The ways to plans and competencies: from the side menu, a course and a profile. */
 export class CompetencyHandlers {
-  /** By course: whether it has the option. */
+  /** By course id: whether the course has a "Competencies" entry. */
   private readonly coursesNavEnabledCache: EnabledCache
-  /** By course: whether its participants' profiles have the entry. */
+  /** By course id: whether the profiles of its participants have that entry. */
   private readonly participantsNavEnabledCache: EnabledCache
-  /** By user: whether they have a plan. */
+  /** By user id: whether the user has a learning plan. */
   private readonly usersNavEnabledCache: EnabledCache
 
   constructor(private readonly qx: Services) {
@@ -88,7 +88,7 @@ export class CompetencyHandlers {
     return (await this.qx.$qxaCompetency.getLearningPlans(userId, siteId)).length > 0
   }
 
-  /** One read decides both the course's option and its profile entry, and fills both caches. */
+  /** Reads whether a course has competencies, which decides both its option and its profile entry. */
   #probe(courseId: number) {
     const read = this.qx.$qxaCompetency.isPluginForCourseEnabled(courseId)
     const hasOption = read.then((page) => !!page && !page.canmanagecoursecompetencies)

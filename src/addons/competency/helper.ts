@@ -11,7 +11,7 @@ export class CompetencyHelper {
     return !!Number(userId) && Number(userId) !== this.qx.$qxSite.getUserId()
   }
 
-  /** Resolves to false for the signed-in user, and without an id. */
+  /** The profile of another user. Resolves to false for the signed-in user, and without an id. */
   async getProfile(userId?: number | string | false): Promise<ShownUser | false> {
     if (!this.isOtherUser(userId)) return false
     const user = await this.qx.$qxUser.getProfile(Number(userId), undefined, true)

@@ -91,15 +91,15 @@ export interface UserCompetencyPage {
   usercompetencysummary: {
     user: UserSummary
     competency: CompetencySummary
-    /** In a plan. */
+    /** The user's rating, when it is read from a plan. */
     usercompetency?: Rating
-    /** In a course. */
+    /** The user's rating, when it is read from a course. */
     usercompetencycourse?: Rating
     evidence: Evidence[]
   }
-  /** In a plan. */
+  /** Only when it is read from a plan. */
   plan?: Plan
-  /** In a course. */
+  /** Only when it is read from a course. */
   coursemodules?: LinkedActivity[]
 }
 

@@ -42,7 +42,7 @@ export class CourseCompletion {
     return this.qx.$qxSite.wsAvailable(selfCompletionFunction)
   }
 
-  /** Rejects with nothing when the site answers that it has not marked the course. */
+  /** Marks the course as completed by the user. Rejects, without a reason, if the site has not done so. */
   async markCourseAsSelfCompleted(courseid: number): Promise<void> {
     const changes = { changes: ['completion'] }
     const { status } = await this.qx.$qxSite.write(selfCompletionFunction, { courseid }, changes)
@@ -54,13 +54,13 @@ export class CourseCompletion {
     return site.isLoggedIn() && site.wsAvailable(statusFunction)
   }
 
-  /** Rejects unless the signed-in user is enrolled in the course. */
+  /** Whether the course tracks completion. Rejects unless the signed-in user is enrolled in it. */
   async isPluginViewEnabledForCourse(courseId: number, preferCache = true): Promise<boolean> {
     const course = await this.qx.$qxCourses.getUserCourse(courseId, preferCache)
     return !isFalseOrZero(course.enablecompletion)
   }
 
-  /** Rejects while the site cannot tell. */
+  /** Whether the site shows the user's completion of the course. Rejects while the site cannot tell. */
   isPluginViewEnabledForUser(courseId: number, userId?: number): Promise<boolean> {
     return isGranted(this.getCompletion(courseId, userId))
   }

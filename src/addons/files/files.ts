@@ -50,7 +50,7 @@ export class Files {
     return this.getFiles(siteRoot)
   }
 
-  /** `path` is a folder's `link`; without it the root itself is meant. */
+  /** Invalidates the list of a folder, whose `link` is the `path`; without one, that of the root itself. */
   async invalidateDirectory(root?: Root, path?: string, siteId?: string): Promise<void> {
     const site = await this.#site(siteId)
     const rootParams = root === 'my' ? privateRoot(site.getUserId()) : siteRoot
@@ -69,7 +69,7 @@ export class Files {
     return (await this.#site(siteId)).wsAvailable(moveFunction)
   }
 
-  /** Sites before release 3.1 put an upload straight into the private files. */
+  /** Whether an upload still has to be moved. Before release 3.1, sites put it into the private files. */
   async shouldMoveFromDraftToPrivate(siteId?: string): Promise<boolean> {
     return (await this.#site(siteId)).isVersionGreaterEqualThan('3.1.0')
   }
@@ -79,7 +79,7 @@ export class Files {
     await site.write(moveFunction, { draftid: draftId }, { responseExpected: false })
   }
 
-  /** Release 3.1.0 uploads to the draft area, but cannot move files out of it. */
+  /** Whether uploads work: release 3.1.0 puts them into the draft area, but cannot move them out of it. */
   async versionCanUploadFiles(siteId?: string): Promise<boolean> {
     const site = await this.#site(siteId)
     if (site.isVersionGreaterEqualThan('3.1.1')) return this.canMoveFromDraftToPrivate(siteId)

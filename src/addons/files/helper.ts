@@ -4,7 +4,7 @@ import { promiseWorks } from '@/core/util/promises'
 
 type Limits = Pick<SiteInfo, 'userquota' | 'usermaxuploadfilesize'>
 
-/** Bytes, or -1 for no limit. A user whose upload size is unlimited is also exempt from the quota. */
+/** The most bytes that the user can upload, or -1 for no limit, which also lifts the quota. */
 export function maxUploadSize({ userquota, usermaxuploadfilesize: limit }: Limits = {}): number {
   if (!userquota || userquota < 0) return limit ?? -1
   return Math.min(limit ?? userquota, userquota)
@@ -28,7 +28,7 @@ export class FilesHelper {
     return promiseWorks(this.selectAndUploadFile())
   }
 
-  /** Resolves when the picked file is among the private files; otherwise rejects with nothing. */
+  /** Lets the user pick a file, and uploads it. Rejects, without a reason, if it is not there afterwards. */
   async selectAndUploadFile(): Promise<void> {
     const { $qxaFiles: files, $qxFileUploaderHelper: uploader, $qxUtil: util } = this.qx
     const site = await this.qx.$qxSitesManager.getSite()

@@ -59,7 +59,7 @@ export function toListedEntry(entry: FileListEntry): ListedEntry {
     filearea: filearea ?? '',
     itemid: itemid ?? 0,
     filepath: filepath ?? '',
-    // With a file name the site would look for a file in the folder.
+    // Empty for a folder: with a name, the site would look for a file in it.
     filename: isdir && component ? '' : filename,
   }
   const imgpath = isdir ? getFolderIcon() : getFileIcon(filename)

@@ -21,8 +21,8 @@ export class Frontpage {
   }
 
   /**
-   * Rejects with nothing when the site home has nothing to show, and with the failure while the site
-   * cannot tell.
+   * Resolves if the site home has something to show. Otherwise rejects: without a reason if it has nothing,
+   * and with the failure while the site cannot tell.
    */
   async isFrontpageAvailable(siteId?: string): Promise<void> {
     const site = await this.qx.$qxSitesManager.getSite(siteId)

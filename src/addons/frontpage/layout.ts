@@ -16,7 +16,7 @@ export function parseItems(setting = ''): FrontpageItem[] {
   return [...new Set(items)]
 }
 
-/** The site's own topic section, if it has one, goes above the items; the main menu below them. */
+/** Where the sections go: the site's own topic section above the items, the main menu below them. */
 export function placeSections<S>(sections: S[], hasTopicSection: boolean): { top?: S; bottom?: S } {
   return hasTopicSection
     ? { top: sections.at(-1), bottom: sections.at(-2) }

@@ -33,7 +33,7 @@ export class MessageOutputDelegate extends HandlerRegistry<MessageOutputHandler>
     return this.updateHandlers()
   }
 
-  /** Reads the reactive entries, so that an open screen follows an update. */
+  /** Whether a processor has a settings screen. Reactive, so that an open screen follows an update. */
   hasHandler(processorName: string): boolean {
     return this.entries.some(({ key }) => key === processorName)
   }

@@ -27,7 +27,7 @@ export const qxaMessagesReadCronEvent = 'qxa-messages_read_cron'
 export const qxaMessagesAutomSyncedEvent = 'qxa_messages_autom_synced'
 export const qxaMessagesDiscussionLoadedEvent = 'qxa_messages_discussion_loaded'
 export const qxaMessagesDiscussionLeftEvent = 'qxa_messages_discussion_left'
-/** A profile's contact or block button has acted, which may change the other one. */
+/** Triggered when a profile's contact or block button was used, which may change the other button. */
 export const addUpdatedEvent = 'qxaMessagesHandlers:addUpdated'
 export const blockUpdatedEvent = 'qxaMessagesHandlers:blockUpdated'
 

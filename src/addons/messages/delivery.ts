@@ -29,7 +29,7 @@ export function sendUnlessArrived(qx: Services, siteId: string): Sender<QueuedMe
     if (next) await saveProgress({ mark: next })
     if (!(await qx.$qxaMessagesOffline.store.reread(message, siteId))) return
     await qx.$qxaMessages.sendMessageOnline(touserid, text, siteId)
-    // The message's time and id on the site are not known, but it is one of the newest.
+    // Adds the message just sent to the known ones. Its time on the site is not known, so `since` stands in.
     if (next) {
       known = [...sent, { id: -sent.length, smallmessage: next.text, timecreated: next.since }]
     }
@@ -79,7 +79,7 @@ async function readBackTo(
   since: number | undefined,
   readNewest: (limit: number) => Promise<Message[]>,
 ): Promise<Message[]> {
-  // Not page by page: a message that leaves the list meanwhile would hide another.
+  // Not page by page: a message that is read meanwhile leaves the unread list, and another would be missed.
   for (let limit = 10; ; limit *= 4) {
     const messages = await readNewest(limit)
     const oldest = messages.at(-1)

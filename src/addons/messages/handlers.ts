@@ -22,7 +22,7 @@ export class MessagesHandlers {
   indexLinksHandler = () => indexLinks(this.qx)
   discussionLinksHandler = () => discussionLinks(this.qx)
 
-  /** Both the menu entry and the periodic task behind its badge. */
+  /** The menu entry for messages, and the periodic task behind its badge. */
   sideMenuNav(): SideMenuHandler & PeriodicTask {
     const inbox = messagesInbox(this.qx)
     return {

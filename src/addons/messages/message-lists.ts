@@ -58,7 +58,7 @@ export class MessageLists {
     const { $qxEmulatorHelper: helper } = this.qx
     const component = qxaMessagesPushSimulationComponent
     const last = await helper.getLastReceivedNotification(component, this.site.getId())
-    // One conversation says nothing about the others, so it neither creates nor empties the record.
+    // Only the list of all senders creates or empties the record: a conversation lacks the others.
     if (senderId > 0 && (!newest || !last)) return
     if (newest && last && newest.timecreated <= last.timecreated) return
     await helper.storeLastReceivedNotification(component, newest, this.site.getId())

@@ -102,7 +102,7 @@ export class Messages {
     return (await this.readDiscussions(limit)).discussions
   }
 
-  /** Like `getDiscussions`, from so many messages each way. `isWhole`: the site has no older ones. */
+  /** Like `getDiscussions`, from the newest messages of each direction. `isWhole`: there are no others. */
   async readDiscussions(messageCount: number, preSets?: PreSets) {
     const site = await this.#site()
     const [siteId, ownId] = [site.getId(), site.getUserId()]
@@ -222,7 +222,7 @@ export class Messages {
     return sent ? { sent } : { sent, message }
   }
 
-  /** Rejects with a `WriteFailure`. */
+  /** Sends a message without queueing it. Rejects with a `WriteFailure`. */
   async sendMessageOnline(to: number, message: string, siteId?: string): Promise<void> {
     const outgoing = [{ touserid: to, text: message, textformat: 1 }]
     const outcomes = await this.sendMessagesOnline(outgoing, siteId).catch(failWrite)
@@ -311,7 +311,7 @@ export class Messages {
       : false
   }
 
-  /** Rejects when messaging is off. Asks the site only when it does not report the feature. */
+  /** Rejects when messaging is off; otherwise resolves. Asks the site only if it does not report that. */
   async _isMessagingEnabled(siteId?: string): Promise<true> {
     const site = await this.#site(siteId)
     const reported = site.canUseAdvancedFeature('messaging', 'unknown')
@@ -319,7 +319,7 @@ export class Messages {
     return reported ? true : Promise.reject()
   }
 
-  /** Rejects when messaging is off. Always asks the site, whose stored report may be old. */
+  /** Rejects when messaging is off; otherwise resolves. Always asks the site: its report may be old. */
   async isMessagingEnabledForSite(siteId?: string): Promise<void> {
     const site = await this.#site(siteId)
     if (!site.canUseAdvancedFeature('messaging')) return Promise.reject()
@@ -366,7 +366,7 @@ export class Messages {
     await this.invalidateAllContactsCache(site.getUserId(), site.getId())
   }
 
-  /** Rejects when messaging is off, since the site then refuses any messaging function. */
+  /** Tries a messaging function. Rejects when messaging is off, since the site then refuses all of them. */
   async #probe(site: Site): Promise<void> {
     this.#log.debug('Using WS call to check if messaging is enabled.')
     const params = { searchtext: 'CheckingIfMessagingIsEnabled', onlymycourses: 0 }

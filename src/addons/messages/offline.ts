@@ -32,7 +32,7 @@ export class MessagesOffline {
     })
   }
 
-  /** Messages are saved one at a time, so that they keep the order of the calls. */
+  /** Queues a message: one at a time, so that they keep the order of the calls. */
   async saveMessage(to: Id, message: string, siteId?: string): Promise<QueuedMessage> {
     const id = siteId || this.qx.$qxSite.getId()
     return navigator.locks.request(`queue message ${id}`, async () => {

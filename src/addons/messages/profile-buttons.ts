@@ -95,7 +95,7 @@ function toggleButton(
         entry.icon = change.icon
       }
 
-      /** Somebody who was blocked elsewhere meanwhile must not be unblocked by "Block contact". */
+      /** Does what the button says: "Block contact" must not unblock somebody who was blocked elsewhere. */
       async function applyOffered() {
         const change = await qx.$qxSitesManager.forCurrentUser(findChange(user.id))
         if (change.name === offered) await confirmAndApply(qx, change)

@@ -81,7 +81,7 @@ export function sortMessages<M extends Sortable>(messages: M[]): M[] {
   return messages.sort(compareMessages)
 }
 
-/** The newest messages of both directions, each of which was read with the full limit. */
+/** The newest messages of a conversation. `received` and `sent` were each read with the full limit. */
 export function cutPage(received: Message[], sent: Message[]) {
   const messages = [...received, ...sent]
   if (messages.length > qxaMessagesLimitMessages) {

@@ -46,7 +46,7 @@ async function write(text: string) {
   await button('Send').click()
 }
 
-/** Some sites count the ids of read and unread messages apart: the second of two has just been read. */
+/** Gives the messages new ids once they are read, as sites do that number read and unread ones apart. */
 async function numberAnew() {
   await expect.poll(() => app.qx.$qxaMessages.getUnreadConversationsCount()).toBe(0)
   await practiceSite.change({ messages: { 2: { id: 51 } } })
@@ -177,7 +177,7 @@ describe('a conversation', () => {
     const fetches = vi.spyOn(app.qx.$qxaMessagesSync, 'waitForSync')
     const reads = vi.spyOn(app.qx.$qxaMessages, 'getDiscussion')
     const expectFewReads = async () => {
-      // The second fetch begins only when the first has been merged.
+      // Two more fetches, since the second begins only when the first one's messages are on the screen.
       const before = fetches.mock.calls.length
       await pollFor(() => fetches.mock.calls.length).toBeGreaterThan(before + 1)
       expect(reads.mock.calls.length).toBeLessThanOrEqual(2 * fetches.mock.calls.length)
@@ -498,7 +498,7 @@ test('preferences are saved, and turn back without another save when that fails'
   }
   expect(await practiceSite.requests(saveFunction)).toHaveLength(4)
 
-  // Leaving refreshes the cache at once.
+  // Leaving the screen refreshes the cached preferences at once.
   await app.qx.$qxNavigation.back()
   await expect
     .poll(async () => (await app.qx.$qxaMessages.getMessagePreferences()).blocknoncontacts)
@@ -519,7 +519,7 @@ test("a message for another account raises a notification that opens that accoun
   notifications.useCentre(app.qx.$qxEmulatorLocalNotifications)
   const task = app.qx.$qxaMessagesHandlers.sideMenuNav()
 
-  // The first check only records what is there.
+  // The first check only notes the newest message; later ones raise a notification for newer messages.
   task.execute()
   await expect
     .poll(() => helper.getLastReceivedNotification(qxaMessagesPushSimulationComponent, mayaSite))

@@ -16,11 +16,11 @@ const messages: SoakKind<{ to: number; text: string }> = {
     if (waiting && random.chance(0.2)) {
       const { smallmessage: text, timecreated } = waiting
       const [first, second] = pieces.filter(({ data }) => data.text === text)
-      // Of several that read alike, nobody could tell which one is gone.
+      // If several messages read alike, the test could not tell which of them was deleted.
       if (second) return
       return discard(first.mark, () => offline.deleteMessage(to, text, timecreated))
     }
-    // The conversation does not wait for one message before it takes the next.
+    // Sends up to three at once: the conversation takes a message while earlier ones are still being sent.
     const sendings = Array.from({ length: random.int(1, 3) }, () => {
       const mark = newMark()
       const text = random.pick(['OK', '👍', mark, mark, mark, mark])
@@ -39,7 +39,7 @@ const messages: SoakKind<{ to: number; text: string }> = {
     return Promise.all(sendings)
   },
 
-  /** On a site without emoji the user is told that these messages wait in vain, and deletes them. */
+  /** Deletes messages of emoji alone. Some sites never take them, and the user is told so. */
   async finish({ qx, pieces, discard }) {
     const { $qxaMessagesOffline: offline, $qxSite: site } = qx
     for (const { touserid, smallmessage, timecreated } of await offline.getAllMessages()) {

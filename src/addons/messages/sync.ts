@@ -9,7 +9,7 @@ import { sortMessages, type QueuedMessage } from './records'
 /** Milliseconds between two messages, since the site orders them by the second of their arrival. */
 const pause = 1000
 
-/** Sends the queued messages; an item is a recipient. */
+/** Sends the queued messages. Each recipient's queue is an item of its own. */
 export class MessagesSync extends Synchroniser {
   override readonly component = qxaMessagesComponent
   /**
@@ -17,7 +17,7 @@ export class MessagesSync extends Synchroniser {
    * seconds, but should tell the user only once.
    */
   readonly #unsendable = new Set<string>()
-  /** The forms of this window that wait for what they have just queued. */
+  /** The new messages whose conversations, in this window, wait to learn whether they were sent. */
   readonly #writers = new Map<string, PromiseWithResolvers<boolean>>()
   /** When the next message to a recipient may leave. */
   readonly #due = new Map<string, Promise<void>>()
@@ -40,7 +40,7 @@ export class MessagesSync extends Synchroniser {
     })
   }
 
-  /** Resolves with the warnings, which stay stored until a screen has shown them. */
+  /** Sends what waits for one recipient. The warnings stay stored until a screen has shown them. */
   async syncDiscussion(userId: number, siteId?: string): Promise<string[]> {
     const { warnings } = await this.synchronise(userId, siteId, (run) =>
       this.#sendQueue(userId, run),
@@ -59,10 +59,10 @@ export class MessagesSync extends Synchroniser {
     this.#writers.set(key, writer)
     const send = async () => {
       await this.syncDiscussion(message.touserid, siteId)
-      // A run that was about to end may have missed the message.
+      // A run that was about to end may have missed the message, so another one follows.
       if (this.#writers.has(key)) await this.syncDiscussion(message.touserid, siteId)
     }
-    // Another window may have sent it.
+    // If the message is gone from the queue, another window may have sent it.
     const isStored = () => this.qx.$qxaMessagesOffline.store.reread(message, siteId)
     send()
       .catch(ignore('send a message'))
@@ -110,7 +110,7 @@ export class MessagesSync extends Synchroniser {
       send: (...args) =>
         send(...args).catch((failure) => {
           const { wserror, error } = toWriteFailure(failure)
-          // What is refused goes back into the form, unless its user has left.
+          // A refused message goes back into its conversation's field, unless the user has left the account.
           if (!writer || !wserror || !sites.isCurrentSite(run.siteId)) throw failure
           refusal = textOfFailure(error)
         }),

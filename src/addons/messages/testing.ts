@@ -8,7 +8,7 @@ export const [maya, amara, oliver, priya, tomas] = [3, 4, 5, 6, 7]
 
 export const sendFunction = 'core_message_send_instant_messages'
 
-/** Replaces the site's messages by read ones, a second apart; nobody answers. */
+/** Replaces the site's messages, read ones by default, a second apart. Nobody on the site answers. */
 export async function seedMessages(lines: [from: number, to: number, unread?: boolean][]) {
   const start = timestamp() - lines.length - 60
   const messages = lines.map(([useridfrom, useridto, unread], index) => ({

@@ -4,7 +4,7 @@ import { practiceSite } from '@/testing/practice-site'
 
 const app = setUpActivityTests()
 
-/** What the site is asked for, without what only watches the download. */
+/** The requests for content, without those by which the application looks for changes or reports a view. */
 async function listRequests() {
   const requests = await practiceSite.requests()
   return requests

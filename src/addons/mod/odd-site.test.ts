@@ -12,7 +12,7 @@ test('everything that can be downloaded is downloaded from an odd site, too', as
   const modules = getSectionsModules(await course.getSections(2, false, true))
   const failures: string[] = []
   for (const module of modules) {
-    // The licence asks for a password.
+    // Skips the lesson "Microscope licence", whose download asks for a password.
     if (module.name.includes('licence')) continue
     if ((await downloads.getModuleStatus(module, 2)) === 'notdownloadable') continue
     await downloads.prefetchModule(module, 2).catch((failure) => {

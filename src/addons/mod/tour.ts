@@ -16,7 +16,7 @@ type State = Visitor['site']['state']
 
 interface Use {
   activity: string
-  /** What the student does in it without a connection. */
+  /** What the student does in the activity without a connection. */
   run(app: Visitor): Promise<unknown>
   /** Whether the site has that work, exactly once. */
   hasArrived?(state: State): boolean
@@ -247,7 +247,7 @@ interface Opening {
   /** What is clicked, in a list of activities or on the screen that opened last. */
   click: string
   shows: string | RegExp
-  /** How many answers of the site it takes, one after the other. */
+  /** How many answers of the site the opening takes, one after the other. */
   answers: number
   /** Whether the next one is opened from this screen. */
   stays?: boolean
@@ -276,7 +276,7 @@ async function downloadCourse(app: Visitor) {
   await app.click('Info', 'Enable download sections')
   const row = app.page.locator('ion-item', { hasText: 'All sections' })
   await row.getByLabel('Download').click()
-  // Not the visitor's actions: they would wait for the spinner behind the dialogs.
+  // Not by `app.find`, which would wait for the spinner behind the dialogs.
   const prompt = app.page.getByRole('dialog', { name: 'Microscope licence' })
   await prompt.getByLabel('Lesson password').fill('lens&light')
   await app.press('Enter')
@@ -318,7 +318,7 @@ function countAnswers(site: Visitor['site']) {
   site.intercept = async () => {
     const now = performance.now()
     if (now >= end) count++
-    // What is asked for meanwhile in the background may hide a step, but adds none.
+    // Requests that start during an answer run beside it, and count as no further step.
     end = now + answerTime
     return { delay: answerTime }
   }
@@ -328,7 +328,7 @@ function countAnswers(site: Visitor['site']) {
 async function openEveryActivity(app: Visitor, check: (opening: Opening, time: number) => void) {
   for (const opening of openings) {
     check(opening, await app.time(opening.click, opening.shows))
-    // Not the visitor's action: it would wait for the requests that nobody answers.
+    // Not `app.back`, which would wait for the requests that nobody answers.
     while (!opening.stays && !app.page.url().includes('qx_course-section')) await app.page.goBack()
   }
 }

@@ -33,7 +33,7 @@ export default {
       const app = await bench.openAppOnDisk()
       await app.signIn()
       await app.find('Introduction to Biology')
-      // `goOffline` waits until the service worker has all files.
+      // Waits until the service worker has all files, as `goOffline` does.
       await app.goOffline()
       await app.goOnline()
       await app.page.addInitScript(noteFirstCourse)

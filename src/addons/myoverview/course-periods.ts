@@ -5,7 +5,7 @@ export const coursePeriods = ['inprogress', 'future', 'past'] as const
 
 export type CoursePeriod = (typeof coursePeriods)[number]
 
-/** `now` is in seconds. */
+/** Whether a course is past, in progress or in the future. `now` is in seconds. */
 export function periodOf({ startdate = 0, enddate }: Course, now: number): CoursePeriod {
   if (startdate > now) return 'future'
   return enddate && enddate < now ? 'past' : 'inprogress'

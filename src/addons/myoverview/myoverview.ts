@@ -81,7 +81,7 @@ export class MyOverview {
     await site.invalidateWsCacheForKeyStartingWith(byTimesortKey)
   }
 
-  /** Also covers the pages of single courses. */
+  /** Invalidates the events by course, also the further pages of single courses. */
   async invalidateActionEventsByCourses(siteId?: string): Promise<void> {
     const site = await this.#site(siteId)
     await site.invalidateWsCacheForKeyStartingWith(byCourseKey)

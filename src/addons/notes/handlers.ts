@@ -27,7 +27,7 @@ export class NotesHandlers {
     qx.$qxEvents.on(qxUserEventProfileRefreshed, ({ courseid }) => this.clearAddNoteCache(courseid))
   }
 
-  /** Forgets one course's answer, or all of them. */
+  /** Forgets whether the user may add notes, in one course or in all. */
   clearAddNoteCache(courseId?: number) {
     if (courseId) this.#canAdd.at(courseId).forget()
     else this.#canAdd.clear()

@@ -138,7 +138,7 @@ describe('the services', () => {
     await practiceSite.fault({ on: create, delay: 300, times: 1 })
     const syncing = qx.$qxaNotesSync.syncNotes(biology)
     await expect.poll(() => practiceSite.requests(create)).toHaveLength(1)
-    // As if another course's notes were sent meanwhile, for which this course's need not wait.
+    // Changes the waiting note's record, as when another course's notes are sent at the same time.
     await qx.$qxaNotesOffline.addLookAlikes([900])
     await qx.$qxaNotes.addNote(maya, biology, 'course', 'Late again :-)')
     await syncing

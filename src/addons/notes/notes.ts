@@ -28,7 +28,7 @@ const cacheKey = (courseId: number) => `qxaNotes:notes:${courseId}`
 export class Notes {
   constructor(private readonly qx: Services) {}
 
-  /** Resolves to true when sent and to false when stored. Rejects with the site's refusal. */
+  /** Saves a note. Resolves to whether it was sent, rather than stored. Rejects with the site's refusal. */
   async addNote(
     userId: number,
     courseId: number,
@@ -52,7 +52,7 @@ export class Notes {
     return (await this.qx.$qxaNotesSync.sendOrKeep({ instance: courseId }, save, siteId)).sent
   }
 
-  /** Rejects with a `WriteFailure`. */
+  /** Sends a note without storing it. Rejects with a `WriteFailure`. */
   async addNoteOnline(
     userid: number,
     courseid: number,

@@ -75,7 +75,7 @@ export class NotesOffline {
     if (note) await this.store.remove(note, siteId)
   }
 
-  /** Rejects with nothing when there is no such note. */
+  /** One waiting note. Rejects, without a reason, if there is none. */
   async getNote(
     userid: number,
     content: string,

@@ -46,7 +46,7 @@ export class NotesSync extends ActivitySync<CourseNotes> {
     return this.ifNeeded(courseId, siteId, () => this.syncNotes(courseId, siteId))
   }
 
-  /** Resolves with the course's warnings, which stay stored until a screen takes them. */
+  /** Sends a course's waiting notes. The warnings stay stored until a screen takes them. */
   async syncNotes(courseId: number, siteId?: string): Promise<string[]> {
     return (await this.sync({ instance: courseId }, { siteId })).warnings
   }
@@ -106,7 +106,7 @@ export class NotesSync extends ActivitySync<CourseNotes> {
       outcomes.map(({ noteid }) => noteid),
       run.siteId,
     )
-    // Separately, since a note that the site cannot take would hold back the others in its call.
+    // One by one, since a note that the site cannot take would hold back the others in the same call.
     await run.send(offline.store, emptied, {
       send: (note) => notes.addNotesOnline([toNoteToSend(note)], run.siteId).catch(failWrite),
       warning: (_note, error) => error,
@@ -118,7 +118,7 @@ export class NotesSync extends ActivitySync<CourseNotes> {
     try {
       return await this.qx.$qxaNotes.addNotesOnline(notes.map(toNoteToSend), siteId)
     } catch (failure) {
-      // With an advice, the user has to correct a note, so all of them go on waiting.
+      // After a refusal with advice, the user has to correct a note, so all of them go on waiting.
       if (!isRefusal(failure) || toWriteFailure(failure).advice) throw failure
       return notes.map(() => ({ noteid: refusedNoteId, errormessage: textOfFailure(failure) }))
     }

@@ -20,7 +20,7 @@ export function formatNotification(record: NotificationRecord): SiteNotification
   return { ...record, mobiletext, ...(courseid && { courseid }) }
 }
 
-/** `courseid` is cut out of a URL, so further parameters may follow the number. */
+/** The course's id. The site's `courseid` is cut out of a URL: other parameters may follow the number. */
 export function courseIdOf({ courseid = '' }: SiteNotification): number | undefined {
   return parseInt(courseid, 10) || undefined
 }
@@ -34,7 +34,7 @@ export function qxaNotificationsFormat(text: string): string {
   return replaceNewLines(removeRules(text), '<br>')
 }
 
-/** Escapes first: the text is plain, and often quotes what another user typed. */
+/** A notification as HTML. Escapes the text first: it is plain, and often quotes what another user typed. */
 export function notificationHtml({ mobiletext }: SiteNotification): string {
   return qxaNotificationsFormat(qxCreateLinks(escapeHTML(mobiletext.trim())))
 }

@@ -31,7 +31,7 @@ export class Notifications {
   constructor(private readonly qx: Services) {}
 
   /**
-   * One page, newest first. The records are reactive, because their pictures arrive later.
+   * One page of notifications, newest first. The records are reactive, because their pictures arrive later.
    * `toDisplay` means that the user gets to see them, so the desktop need not announce them again.
    */
   async getNotifications(
@@ -71,7 +71,7 @@ export class Notifications {
     return this.getNotifications(false, ...page)
   }
 
-  /** A site that cannot count gives "21+" for more than one page. */
+  /** How many notifications are unread. A site that cannot count them gives "21+" for more than one page. */
   async getUnreadNotificationsCount(userId?: number, siteId?: string): Promise<UnreadCount> {
     const site = await this.#site(siteId)
     return site.wsAvailable(countFunction)
@@ -114,7 +114,7 @@ export class Notifications {
     return this.qx.$qxSite.wsAvailable(listFunction)
   }
 
-  /** Rejects with nothing when the site lacks notifications or cannot be loaded. */
+  /** Resolves if the site has notifications. Rejects, without a reason, if not or if it cannot be loaded. */
   async isPluginEnabledForSite(siteId?: string): Promise<void> {
     const site = await this.#site(siteId).catch(ignore('load the site'))
     if (!site?.wsAvailable(listFunction)) return Promise.reject()

@@ -7,7 +7,7 @@ export interface PageSource<T> {
   getRead(offset: number, limit: number): Promise<T[]>
   /** Identifies an item in both lists. Its id does not, since a site may change it when the item is read. */
   keyOf(item: T): unknown
-  /** Resolves with how many of them the site has marked. Never rejects. */
+  /** Marks items as read, and resolves with how many the site has marked. Never rejects. */
   markRead(items: T[]): Promise<number>
 }
 

@@ -25,7 +25,7 @@ const toParticipant = (user: EnrolledUser): UserSummary => ({
 export class Participants {
   constructor(private readonly qx: Services) {}
 
-  /** One page; an old site sends everybody at once. */
+  /** One page of a course's participants; an old site sends everybody at once. */
   async getParticipants(
     courseid: number,
     limitFrom = 0,
@@ -62,7 +62,8 @@ export class Participants {
   }
 
   /**
-   * Whether the first participant can be read. Rejects while the site cannot tell, and without a course.
+   * Whether the user may see the participants: tries to read the first one. Rejects while the site cannot
+   * tell, and without a course.
    */
   isPluginEnabledForCourse(courseId?: number, siteId?: string): Promise<boolean> {
     return courseId ? isGranted(this.getParticipants(courseId, 0, 1, siteId)) : Promise.reject()

@@ -19,7 +19,7 @@ export interface PushPlugin {
   initialize(options: PushOptions): Promise<unknown>
   onNotification(listener: (push: Push) => void): void
   onError(listener: (error: unknown) => void): void
-  /** Resolves with the push token. */
+  /** Registers the device for pushes, and resolves with its push token. */
   register(): Promise<string>
   setBadgeNumber(count: number): Promise<unknown>
 }

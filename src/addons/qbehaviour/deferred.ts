@@ -34,7 +34,7 @@ export class DeferredFeedback extends Behaviour {
     return getState(isComplete ? 'complete' : this.stateOfIncomplete(question))
   }
 
-  /** Gets all answers, like `isCompleteResponse`, including extras such as the certainty. */
+  /** Whether the answer has stayed the same. Gets all answers, including extras such as the certainty. */
   protected isSameResponse(question: Question, prevAnswers: Answers, newAnswers: Answers): boolean {
     const [before, after] = [prevAnswers, newAnswers].map(getBasicAnswers)
     return this.qx.$qxQuestion.isSameResponse(question, before, after)

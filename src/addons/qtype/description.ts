@@ -9,7 +9,7 @@ export class DescriptionType extends QuestionType {
     return 'informationitem'
   }
 
-  /** There is no answer that could conflict with the site's. */
+  /** Always valid, as there is no answer that could conflict with the site's. */
   validateSequenceCheck(): boolean {
     return true
   }

@@ -16,12 +16,12 @@ export class DdmarkerType extends MultiPartType {
   readonly element = 'qxa-qtype-ddmarker'
   readonly component = () => import('./ui/DragMarkers.vue')
 
-  /** One marker is enough: the others may belong nowhere. */
+  /** Whether any marker was placed. One is enough: the others may belong nowhere. */
   override isCompleteResponse(question: Question, answers: Answers): boolean {
     return this.isGradableResponse(question, answers)
   }
 
-  /** Ignores extras, such as the sequence check, which certainty-based marking passes, too. */
+  /** Whether anything was placed. Ignores extras, such as the sequence check. */
   override isGradableResponse(_question: Question, answers: Answers): boolean {
     return Object.values(getBasicAnswers(answers)).some(Boolean)
   }

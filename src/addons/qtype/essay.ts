@@ -10,7 +10,7 @@ import { SingleFieldType } from './type'
 
 const htmlFormat = '1'
 
-/** Without a `textarea` the essay cannot be edited, and has `answer` and `attachments` instead. */
+/** Reads an essay's HTML. Without a `textarea` it cannot be edited, and has `answer` and `attachments`. */
 export function readEssay({ html }: Question) {
   const root = parseInertly(html)
   const field = root.querySelector<HTMLTextAreaElement>('textarea[name*=_answer]')
@@ -54,7 +54,7 @@ export class EssayType extends SingleFieldType {
     return hasDraftFiles ? 'qx.question.errorinlinefilesnotsupported' : undefined
   }
 
-  /** With the editor switched off, the lines of an HTML essay still have to become HTML. */
+  /** Turns the lines of an HTML essay into HTML if it was typed with the editor switched off. */
   async prepareAnswers(question: Question, answers: Answers): Promise<void> {
     const { textarea, isPlainText } = readEssay(question)
     if (!textarea || isPlainText || !answers[textarea.name]) return

@@ -6,7 +6,7 @@ export class GapSelectType extends MultiPartType {
   readonly element = 'qxa-qtype-gap-select'
   readonly component = () => import('./ui/GapSelect.vue')
 
-  /** Unlike in matching, "0" is an answer here. */
+  /** Whether any gap was filled. Unlike in matching, "0" is an answer here. */
   override isGradableResponse(_question: Question, answers: Answers): boolean {
     return Object.values(answers).some(Boolean)
   }

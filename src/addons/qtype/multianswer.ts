@@ -17,7 +17,7 @@ export class MultianswerType extends MultiPartType {
     return Object.values(answers).some((value) => value || value === false)
   }
 
-  /** The site may record one step for this type although nothing has been answered. */
+  /** For this type, the site can record one step more than the device has, although nothing was answered. */
   validateSequenceCheck({ sequencecheck, state }: Question, offlineCheck?: AnswerValue): boolean {
     const [online, offline] = [Number(sequencecheck), Number(offlineCheck)]
     return online === offline || (online === 2 && offline === 1 && state === 'todo')

@@ -27,12 +27,12 @@ export class NumericalType extends ShortAnswerType {
   override readonly component = () => import('./ui/Numerical.vue')
   readonly validateUnits = validateUnits
 
-  /** Only the site knows whether a bare number is enough. */
+  /** Unknown for a bare number: only the site knows whether the answer needs a unit. */
   override isCompleteResponse(_question: Question, { answer }: Answers): Verdict {
     return validateUnits(answer) ? -1 : false
   }
 
-  /** Sites read only ASCII digits. */
+  /** Rewrites digits of other scripts, since sites read only ASCII digits. */
   prepareAnswers({ slot }: Question, answers: Answers) {
     for (const [name, value] of Object.entries(answers)) {
       const isNumber = name.endsWith('_answer') && getQuestionSlotFromName(name) === slot

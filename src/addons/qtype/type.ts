@@ -35,7 +35,7 @@ export abstract class SingleFieldType extends QuestionType {
 
 /** A type with a field for each of its parts, in which "0" means that nothing is chosen. */
 export abstract class MultiPartType extends QuestionType {
-  /** In an interactive attempt each part earns its marks from the try at which it became right. */
+  /** Interactive attempts get a behaviour in which each part earns marks from the try that was right. */
   getBehaviour(_question: Question, behaviour: string): string {
     return behaviour === 'interactive' ? 'interactivecountback' : behaviour
   }

@@ -5,7 +5,7 @@ import type { ProfileField } from '@/core/components/user/wire'
 import { dayjs } from '@/core/util/dates'
 import { FieldType, isSet } from './field'
 
-/** On iOS the time of day has an input of its own. */
+/** Whether the time of day has an input of its own, as on iOS. */
 export function hasTimeInput(field: ProfileField): boolean {
   return isSet(field.param3) && isPlatform('ios')
 }

@@ -15,7 +15,7 @@ export abstract class FieldType implements ProfileFieldHandler {
 
   constructor(protected readonly qx: Services) {}
 
-  /** Undefined when there is nothing to send. */
+  /** The value that the site gets; undefined when there is nothing to send. */
   protected abstract toValue(model: FieldModel, name: string, field: ProfileField): unknown
 
   getComponent(): Component {

@@ -7,7 +7,7 @@ export class TextType extends FieldType {
   readonly type = 'text'
   protected readonly component = defineAsyncComponent(() => import('./ui/TextField.vue'))
 
-  /** Always sent, also for a field that the form did not ask for. */
+  /** The text, which is always sent, also for a field that the form did not ask for. */
   protected toValue(model: FieldModel, name: string) {
     return cleanTags(model[name])
   }

@@ -11,7 +11,7 @@ import { readNextWindow, type Position } from '../windows'
 
 const failure = 'qxa.calendar.errorloadevents'
 
-/** The coming events, read a window at a time. Whatever is listed gets its reminder scheduled. */
+/** The coming events, read 30 days at a time. Each event that is listed gets its reminder scheduled. */
 export function useEventList() {
   const qx = useServices()
   const { $qxaCalendar: calendar, $qxCourses: courseService } = qx
@@ -20,7 +20,7 @@ export function useEventList() {
 
   const readOn = (from: Position, refresh = false) =>
     readNextWindow(from, (days, since) =>
-      // Only the first window has to read the groups anew.
+      // A refresh reads the user's groups anew, but only once, with the first 30 days.
       calendar.getEvents(days, qxaCalendarDaysInterval, refresh && !days, undefined, since),
     )
 
@@ -44,11 +44,11 @@ export function useEventList() {
   )
 
   watch(events, (listed, before) => {
-    // Only the newly read events, since one that has been listed for long may have been moved.
+    // Only for the events just read: one that has been listed for long may have been moved since.
     const read = listed.filter((event) => !before.includes(event))
     calendar.scheduleEventsNotifications(read).catch(ignore('schedule reminders'))
   })
-  // All stored events: the listed ones may be outdated, and others have reminders, too.
+  // Schedules the reminders of all stored events again, not only of those listed here, which may be outdated.
   useEvent(qxaCalendarDefaultNotifTimeChangedEvent, ({ siteid }) => {
     calendar
       .getAllEventsFromLocalDb(siteid)

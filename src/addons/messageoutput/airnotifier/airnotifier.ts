@@ -20,7 +20,7 @@ export class Airnotifier {
     await site.invalidateWsCacheForKey(cacheKey)
   }
 
-  /** A refusal rejects with the site's first warning, or with nothing. */
+  /** Switches pushes to a device on or off. If the site refuses, rejects with its warning, if any. */
   async enableDevice(deviceId: number, enable: boolean, siteId?: string): Promise<void> {
     const site = await this.qx.$qxSitesManager.getSite(siteId)
     const answer = await site.write(enableFunction, { deviceid: deviceId, enable: Number(enable) })

@@ -16,7 +16,7 @@ const readFailure = 'qxa.messages.errorwhileretrievingmessages'
 
 /** The state and the actions of one open conversation. The actions show their own errors. */
 export class Conversation {
-  /** Replaced, never changed in place, and only when there is something new to show. */
+  /** The messages on screen. The array is replaced, never changed in place, and only if something is new. */
   readonly rows = shallowRef<Row[]>([])
   readonly isLoaded = ref(false)
   /** Whether the site has listed the messages. Before that, an empty list means nothing. */
@@ -29,7 +29,7 @@ export class Conversation {
   readonly siteId: string
   readonly #ownId: number
   readonly #inTurn = limitTo(1)
-  /** A send or a deletion outdates the fetch that is under way. */
+  /** Drops a fetch that is under way when a message is sent or deleted: its answer would be outdated. */
   readonly #latest = new Latest()
   #sending = 0
   #written = 0
@@ -48,7 +48,7 @@ export class Conversation {
     this.#ownId = qx.$qxSite.getUserId() ?? 0
   }
 
-  /** `isAsked` is false when the list opens the conversation by itself. The user then hears of no failure. */
+  /** Opens the conversation. `isAsked` is false when the list does so by itself: no failure is shown then. */
   async open(isAsked = true): Promise<void> {
     this.isLoaded.value = false
     await this.#sendQueued()
@@ -61,12 +61,12 @@ export class Conversation {
     this.isLoaded.value = true
   }
 
-  /** After this, only what the user has written still reports its failures. */
+  /** The user leaves. From here on, only a message that could not be sent shows an error. */
   close() {
     this.#isClosed = true
   }
 
-  /** Retries what is queued, which would otherwise hold up every later message, and fetches. */
+  /** Sends queued messages again, since they hold up every later one, and reads new messages. */
   async poll(): Promise<void> {
     if (this.#isPolling) return
     this.#isPolling = true
@@ -75,7 +75,7 @@ export class Conversation {
     this.#isPolling = false
   }
 
-  /** Call it when another window or the background has sent queued messages. */
+  /** Shows the outcome after another window or the background has sent queued messages. */
   async showSynchronised(): Promise<void> {
     await this.#showWarnings()
     await this.#fetchMessages().catch(ignore('reload the conversation'))
@@ -119,7 +119,7 @@ export class Conversation {
       this.qx.$qxApp.closeKeyboard()
       const failure = 'qxa.messages.messagenotsent'
       const reason = textOfFailure(error) || this.qx.$qxLang.instant(failure)
-      // An open form gets the text back.
+      // An open conversation puts the text back into its field; otherwise the error quotes it.
       this.#showError(this.#isClosed ? withUnsentText(reason, text) : error, failure)
       return false
     } finally {
@@ -134,7 +134,7 @@ export class Conversation {
     if (await promiseFails(util.confirmDelete(language.instant(question)))) return
     const remove = async () => {
       if (row.record) {
-        // Somebody may have read it since, and a read message has another id on some sites.
+        // The message may have been read since, and some sites give a message another id once it is read.
         if (!row.record.pending)
           await this.#fetchMessages().catch(ignore('find the message under a new id'))
         await messages.deleteMessage(row.record, this.siteId)
@@ -162,7 +162,7 @@ export class Conversation {
         .invalidateDiscussionCache(this.userId, this.siteId)
         .catch(ignore('invalidate the conversation'))
       const page = await this.#readPageBefore([])
-      // An old answer lacks messages that were sent since, and has those that were deleted.
+      // A cached answer lacks messages that were sent since, and has those that were deleted.
       const isOld = !site.isAnswering() || !!site.findMissed(start)
       if (!isCurrent() || (isOld && this.isListed.value)) return
       this.isListed.value = true
@@ -184,7 +184,7 @@ export class Conversation {
     void this.markMessagesAsRead()
   }
 
-  /** Without `rows`, reads the newest page, which includes the queued messages. */
+  /** Reads the messages before these rows; without any, the newest page, with the queued messages. */
   #readPageBefore(rows: Row[]) {
     const offsets = countMessages(rows)
     return this.qx.$qxaMessages.getDiscussion(
@@ -196,7 +196,7 @@ export class Conversation {
     )
   }
 
-  /** A silent site must not keep the conversation closed. */
+  /** Sends queued messages before the conversation opens, but does not wait for a silent site. */
   async #sendQueued(): Promise<void> {
     const sending = this.qx.$qxaMessagesSync
       .syncDiscussion(this.userId, this.siteId)
@@ -209,7 +209,7 @@ export class Conversation {
     await this.qx.$qxaMessagesSync.showSyncWarnings([this.userId], this.siteId)
   }
 
-  /** Without the site's messages, the user still sees what waits to be sent. */
+  /** Shows what waits to be sent if the site's messages cannot be read. */
   async #showQueued(): Promise<void> {
     const queued = await this.qx.$qxaMessagesOffline.getMessages(this.userId, this.siteId)
     if (!this.#sending) this.rows.value = toRows(queued.map(toPending), this.#ownId)
@@ -236,7 +236,7 @@ export class Conversation {
     })
   }
 
-  /** At most once while the conversation is open. */
+  /** Decides, once while the conversation is open, which message the "New messages" label stands above. */
   #setUnreadLabelPosition() {
     if (!this.#isLabelDecided) this.unreadFrom.value = findUnreadFrom(this.rows.value)?.key
     this.#isLabelDecided = true
@@ -260,7 +260,7 @@ export class Conversation {
   }
 
   #showError(error: unknown, fallback: string) {
-    // A logout fails the requests under way.
+    // No error after a logout, which makes all requests under way fail.
     if (this.qx.$qxSitesManager.isCurrentSite(this.siteId)) {
       this.qx.$qxUtil.showErrorModalDefault(error, fallback)
     }

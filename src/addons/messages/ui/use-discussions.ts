@@ -15,7 +15,7 @@ import {
 } from '../constants'
 import type { Discussion } from '../records'
 
-/** The most messages to read each way: years of texts with a few friends would take too long. */
+/** The most messages read in each direction to fill the list: a few friends may have written for years. */
 const mostMessages = 16 * limit
 
 /** The conversation list, newest first, kept up to date by events and pushes. */
@@ -91,13 +91,13 @@ export function useDiscussions() {
   document.addEventListener('resume', resume)
   onUnmounted(() => document.removeEventListener('resume', resume))
 
-  /** Shown in the list, since a conversation whose only message was refused has no row to open. */
+  /** Shows warnings here, not in the conversation: one whose only message was refused has no row to open. */
   const showWarnings = () =>
     void qx.$qxSyncWarnings.show(siteId, [{ component: qxaMessagesComponent }])
   showWarnings()
   useEvent(qxaMessagesAutomSyncedEvent, showWarnings)
 
-  /** Also has the menu's badge counted again. */
+  /** Loads the list again, and has the menu's badge counted again. */
   async function refreshByUser() {
     await refreshData()
     showOlder()

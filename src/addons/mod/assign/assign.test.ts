@@ -39,7 +39,7 @@ async function click(...names: string[]) {
   }
 }
 
-/** The editor stays in the document until its transition has ended. */
+/** Saves, and waits until the editor is gone: it stays in the document until its transition has ended. */
 async function saveAndClose() {
   await click('Save', 'OK')
   await expect.poll(() => document.querySelector('.qx-attachments')).toBeNull()
@@ -516,7 +516,7 @@ test('a scale and an outcome chosen offline show again, and arrive', async () =>
   await openGradeTab(survey, wei)
   await expect.element(choice('Grade')).toHaveDisplayValue('Good')
   await expect.element(choice('Keeping records')).toHaveDisplayValue('With help')
-  // The open form blocks nothing.
+  // The grading form is still open, and must not hold back the synchronisation.
   app.goOnline()
   await expect
     .poll(() => app.qx.$qxaModAssignSync.syncAll().then(() => listWaiting(app.qx)))
@@ -530,7 +530,7 @@ test('in a detail pane the focus stays with the submission when its form goes', 
   await signInAsTeacher()
   await app.openActivity(drawing)
   await shownText('Submitted').first().click()
-  // The list opens its first submission by itself.
+  // In a wide window, the list opens its first submission by itself.
   await see('Onion cell.jpg')
   await page.getByRole('tab', { name: 'Grade' }).click()
   const done = page.getByRole('button', { name: 'Done' })

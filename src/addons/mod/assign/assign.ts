@@ -17,7 +17,7 @@ const noAccessWarning = 1
 
 const cacheKeys = {
   mappings: (assignId: number) => `qxaModAssign:usermappings:${assignId}`,
-  /** Also the prefix of every status of the assignment. */
+  /** The key of the list of submissions, and the start of the keys of every participant's status. */
   submissions: (assignId: number) => `qxaModAssign:submissions:${assignId}`,
   status: (assignId: number, userId: number, isBlind = false) =>
     `${cacheKeys.submissions(assignId)}:${userId}:${Number(isBlind)}`,
@@ -25,7 +25,7 @@ const cacheKeys = {
 }
 
 interface StatusReading extends Reading {
-  /** Only selects the cache key. */
+  /** Whether the assignment is marked blind, which has a cache key of its own. */
   isBlind?: boolean
   /** Asks the site even if the cache is fresh: another device may have sent work. The screen then updates. */
   isOpening?: boolean
@@ -89,7 +89,7 @@ export class Assign extends ActivityService<Assignment> {
     return { canviewsubmissions: true, submissions: first.submissions.map(withFileTimes) }
   }
 
-  /** The status of a user, by default the signed-in one. Rejects with nothing if the function is missing. */
+  /** A user's status, by default the signed-in one's. Rejects without a reason if the function is missing. */
   async getSubmissionStatus(
     assignid: number,
     userid = 0,
@@ -138,7 +138,7 @@ export class Assign extends ActivityService<Assignment> {
     return checkWarnings(await this.write('mod_assign_submit_for_grading', data, siteId))
   }
 
-  /** Without the function for grading forms, the site gets no outcomes. */
+  /** Sends a grade. If the site lacks the function for grading forms, it gets no outcomes. */
   async submitGradingFormOnline(values: GradingValues, siteId?: string): Promise<void> {
     const site = await this.site(siteId)
     const { assignmentid, userid, plugindata } = values
@@ -150,7 +150,7 @@ export class Assign extends ActivityService<Assignment> {
     const data = { assignmentid, userid, ...gradeFields(values), plugindata }
     const preSets = { responseExpected: false, changes: this.changes }
     const answer = await site.write(saveGradeFunction, data, preSets).catch(failWrite)
-    // The function answers nothing. So a record comes from a gateway in between, and confirms nothing.
+    // The site answers this call with nothing. Anything else comes from a gateway, and confirms nothing.
     if (Object.keys(answer as object).length) return failWrite(undefined)
   }
 
@@ -174,7 +174,7 @@ export class Assign extends ActivityService<Assignment> {
     return this.invalidate([cacheKeys.mappings(assignId)], siteId)
   }
 
-  /** The list and every status. */
+  /** Invalidates the list of submissions and the status of every participant. */
   invalidateAllSubmissionData(assignId: number, siteId?: string): Promise<void> {
     return this.invalidatePrefix(cacheKeys.submissions(assignId), siteId)
   }
@@ -183,7 +183,7 @@ export class Assign extends ActivityService<Assignment> {
     return this.invalidatePrefix(cacheKeys.participants(assignId), siteId)
   }
 
-  /** The course's assignments and grades and, given one assignment, all that was read about it. */
+  /** Invalidates the course's assignments and grades and, given one assignment, all that is known of it. */
   invalidateAssignment(courseId: number, assign?: Assignment, siteId?: string): Promise<void> {
     const { $qxComments: comments, $qxCourse: course, $qxGrades: grades } = this.qx
     const ofAssignment = assign && [
@@ -239,7 +239,7 @@ function gradeFields({
   }
 }
 
-/** The site takes the form as a query string inside a JSON string. */
+/** Encodes a grade as the site takes it: as a query string inside a JSON string. */
 export function encodeGradingForm(values: GradingValues): string {
   const outcomes = Object.entries(values.outcomes).map(([itemNumber, position]) => [
     `outcome_${itemNumber}[${values.userid}]`,

@@ -2,8 +2,8 @@ import { gradedAt } from './grades'
 import type { LastAttempt, Plugin, SiteFile, Submission, SubmissionStatus } from './wire'
 
 /*
- * Some sites do not say when a file was changed. The time of what it belongs to stands in: otherwise a file that was
- * replaced under the same name would go on opening as it was downloaded before.
+ * Some sites do not say when a file was changed. Then the time of its submission or feedback stands in:
+ * otherwise a file that was replaced under the same name would go on opening as it was downloaded before.
  */
 
 function withTime(time: number, plugins?: Plugin[]): Plugin[] | undefined {

@@ -45,7 +45,7 @@ export interface SiteGrade {
   submittedat?: number
   gradingstatus?: string
   team?: number
-  /** What this device has sent lately, for the user alone or for the whole team. */
+  /** The grades that this device has sent lately, for the user alone or for the whole team. */
   sent?: SentGrade[]
 }
 
@@ -57,14 +57,14 @@ export function scaleItems(scale: string): string[] {
   return scale.split(',').map((item) => item.trim())
 }
 
-/** From 1, and 0 without a grade; undefined for a text that is not on the scale: "Good (75.00 %)". */
+/** A grade's position on the scale, from 1; 0 without one; undefined for a text such as "Good (75.00 %)". */
 function scalePosition(scale: string, text: unknown): number | undefined {
   const shown = String(text ?? '').trim()
   if (!shown || shown === '-') return 0
   return scaleItems(scale).indexOf(shown) + 1 || undefined
 }
 
-/** Only a text that is a number as a whole, with either decimal separator: not "85.00 %" or "B+". */
+/** The number in a grade's text. Undefined if there is anything else in it, as in "85.00 %" or "B+". */
 export function parsePoints(text: unknown): number | undefined {
   const digits = typeof text === 'string' ? toPlainNumber(text) : ''
   return /^(\d+\.?\d*|\.\d+)$/.test(digits) ? Number(digits) : undefined
@@ -146,7 +146,7 @@ export function reconcile(
   waiting: WaitingGrade,
   site: Omit<SiteGrade, 'info'>,
 ): WaitingGrade | undefined {
-  // The student has got another attempt already, and the site would add one more.
+  // If the student has got another attempt already, asks for none: the site would add one more.
   const due = hasNewAttempt(waiting, site) ? { ...waiting, addattempt: false } : waiting
   const isReason = hasReopened(waiting, site)
   if (!isReason && !isGradedSince(waiting, site.feedback)) return due
@@ -189,7 +189,7 @@ function readOverride({ info, items, feedback }: SiteGrade): number | undefined 
   return shown === given ? undefined : shown
 }
 
-/** Prefers the gradebook unless it is older, as until the marking workflow releases the latest grade. */
+/** The gradebook's grade, unless it is older: the marking workflow releases the latest one only later. */
 function readGrade(site: SiteGrade): number | undefined {
   const { gradedategraded } = ownItemOf(site.items) ?? {}
   const isOlder = gradedategraded && gradedategraded < gradedAt(site.feedback)

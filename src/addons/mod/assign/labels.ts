@@ -101,7 +101,7 @@ export function blindName({ $qxLang: language }: Services, blindId?: number): st
   return `${language.instant('qxa.mod_assign.hiddenuser').trimEnd()} ${blindId ?? ''}`
 }
 
-/** At least a minute, since a shorter span would read like none. */
+/** A duration in words: at least a minute, since a shorter one would read like none. */
 export function describeSpan(seconds: number, precision = 3): string {
   return formatDuration(Math.max(seconds, qxCoreSecondsMinute), precision)
 }

@@ -21,7 +21,7 @@ export interface ListEntry extends Partial<Omit<Submission, 'userid'>> {
   manyGroups?: boolean
 }
 
-/** A grader who may not see all participants at once gets those of the allowed groups. */
+/** An assignment's participants. A grader who may not see all at once gets those of the allowed groups. */
 export async function getParticipants(
   qx: Services,
   { id, cmid }: Assignment,

@@ -35,7 +35,7 @@ export class AssignPrefetch extends ActivityPrefetch {
     return this.service.isPrefetchEnabled(site.getId())
   }
 
-  /** The site's check for updates leaves out other people's submissions, which a grader downloads. */
+  /** Not for a grader's download: the site's check for updates leaves out other people's submissions. */
   override async canUseCheckUpdates(at: Place): Promise<boolean> {
     const { id } = await this.#getAssignment(at)
     return !(await this.service.getSubmissions(id, { siteId: at.site.getId() })).canviewsubmissions
@@ -112,7 +112,7 @@ export class AssignPrefetch extends ActivityPrefetch {
       const userId = hasUser ? listed.userid : (listed.blindid ?? 0)
       if (userId <= 0) return undefined
       const isUngraded = listed.gradingstatus === qxaModAssignGradingStatusNotGraded
-      // Only the status has the files of a team.
+      // The list has all of an ungraded submission, but for the files of a team: only the status has those.
       const isListedWhole = isUngraded && !assign.teamsubmission
       if (statusOf === 'nobody' || (statusOf === 'graded' && isListedWhole)) {
         return { userId, submission: withPlugins(assign, listed), status: {} }

@@ -14,7 +14,7 @@ export function isSubmitted(submission?: { status?: string }): boolean {
   return submission?.status === qxaModAssignSubmissionStatusSubmitted
 }
 
-/** In seconds; 0 for what is not submitted. */
+/** When the work was submitted, in seconds; 0 if it was not. */
 export function submittedAt(submission?: Partial<Submission>): number {
   return isSubmitted(submission) ? (submission?.timemodified ?? 0) : 0
 }
@@ -27,7 +27,7 @@ export function hasUserSubmitted(userId: number, attempt: Partial<LastAttempt> =
   const { submission, teamsubmission, canedit, cansubmit } = attempt
   const ids = attempt.submissiongroupmemberswhoneedtosubmit ?? []
   const isHidden = !!attempt.submissiongroupmemberswhoneedtosubmitblind?.length
-  // The blind ids tell nothing here, since students do not know their own.
+  // If the members are given by blind ids, a student cannot be found among them.
   const isTeamWaitingForOthers = isHidden
     ? !!canedit && !cansubmit
     : ids.length > 0 && !ids.includes(userId)
@@ -80,7 +80,7 @@ export function isSubmissionOpen(
   )
 }
 
-/** Stands in for the site's `cansubmit` while the site has not seen the work. */
+/** Whether the user may submit, as the device judges it while the site has not seen the work. */
 export function canSubmitOffline(
   assign: AssignSettings,
   status: SubmissionStatus,

@@ -18,9 +18,9 @@ import { FileHandler } from './submission/file'
 import { OnlineTextHandler, textField } from './submission/onlinetext'
 import { itemOf, type OwnWork } from './sync/sync'
 
-/** With a draft on the site; reopened; without drafts; not begun; in teams. */
+/** Assignments to hand in: with a draft on the site; reopened; without drafts; not begun; in teams. */
 const toHandIn = [115, 171, 173, 221, 172]
-/** With points; with a scale and teams. */
+/** Assignments to grade: with points; with a scale and teams. */
 const toGrade = [115, 172]
 const students = [5, 8]
 
@@ -44,7 +44,7 @@ function attemptsOn(state: SiteState, assignid: number, userid: number) {
 
 interface HandedIn {
   assignid: number
-  /** Without markup. */
+  /** The submission's text without markup. */
   words?: string
   isSubmitStep?: boolean
 }

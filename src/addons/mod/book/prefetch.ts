@@ -7,7 +7,7 @@ export class BookPrefetch extends ContentPrefetch {
   protected override readonly outdatedUnlessChecked = true
   protected override readonly listsIntroFiles = true
 
-  /** A book's files do not tell when its chapters changed. */
+  /** Always the same, as a book's files do not tell when its chapters changed. */
   override async getRevisionAndTimemodified() {
     return { revision: '0', timemod: 0 }
   }

@@ -157,7 +157,7 @@ describe('with a site', () => {
 
   test('a message whose answer is lost with the connection leaves the field after a reconnect', async () => {
     const field = page.getByPlaceholder('Enter your message')
-    // Without the timer's polls, the connection is lost while the message is sent.
+    // Without the polls, it is the sending of the message that finds the connection lost.
     vi.spyOn(app.qx.$qxClock, 'after').mockReturnValue(() => {})
     await openRoom()
     await field.fill('Hello')

@@ -21,13 +21,13 @@ export class Chat extends ActivityService<ChatRecord> {
     return this.find(courseId, 'coursemodule', moduleId)
   }
 
-  /** Resolves to the session id that every call of the room names. */
+  /** Enters a chat room. Resolves to the session id that every call of the room names. */
   async loginUser(chatid: number): Promise<string> {
     const site = await this.site()
     return (await site.write('mod_chat_login_user', { chatid })).chatsid || Promise.reject()
   }
 
-  /** `beepid` is a user's id, or empty for a plain message. */
+  /** Sends a message or, if `beepid` is a user's id, a beep to that user. */
   async sendMessage(
     chatsid: string,
     messagetext: string,
@@ -39,7 +39,7 @@ export class Chat extends ActivityService<ChatRecord> {
     return answer.messageid || Promise.reject()
   }
 
-  /** Called as a write, since only answers to reads are cached. */
+  /** Reads the messages since `chatlasttime`. Called as a write, since answers to reads are cached. */
   async getLatestMessages(
     chatsid: string,
     chatlasttime: number,

@@ -17,7 +17,7 @@ export function noticeOf({ system, message }: SiteMessage, userId: number): stri
   return system ? notices[message] : undefined
 }
 
-/** Beeps for other users and unknown system messages are not shown. */
+/** Whether a message is shown. Beeps for other users and unknown system messages are not. */
 export function isShown(message: SiteMessage, userId: number): boolean {
   return !!noticeOf(message, userId) || !(message.system || /^beep \d+$/.test(message.message))
 }

@@ -74,7 +74,7 @@ export class Room {
     this.#schedule()
   }
 
-  /** Resolves to whether the site has taken the message. Nothing covers the screen, so typing can go on. */
+  /** Sends a message, and resolves to whether the site has taken it. Typing can go on meanwhile. */
   async send(text: string): Promise<boolean> {
     if (!text.trim()) return false
     const html = typedToHtml(text)
@@ -87,7 +87,7 @@ export class Room {
         return isSent
       } catch (error) {
         this.#doubtful.set(text, older)
-        // A poll that fails tells the user itself.
+        // Looks whether the message has arrived. If this poll fails as well, it tells the user itself.
         const isReading = await this.poll()
         if (this.hasArrived(text)) return true
         if (isReading || this.#isPaused) this.#showUnsent(html, error)
@@ -136,8 +136,8 @@ export class Room {
   }
 
   /**
-   * Each timer is set after a request, not by the timer before it: Chromium slows chained timers down
-   * to one a minute in a covered window.
+   * Schedules the next poll. Each timer is set after a request, not by the timer before it: Chromium slows
+   * chained timers down to one a minute in a covered window.
    */
   #schedule(delay = qxaChatPollInterval) {
     const { $qxClock: clock } = this.qx
@@ -150,7 +150,7 @@ export class Room {
     })
   }
 
-  /** At most one poll runs at a time. */
+  /** Reads new messages, unless a poll is running already. */
   async poll(): Promise<boolean> {
     if (!this.qx.$qxApp.isOnline()) return false
     this.#runningPoll ??= this.#getMessages()
@@ -163,7 +163,7 @@ export class Room {
     return this.#runningPoll
   }
 
-  /** The session may have expired. Logging in announces the user, so not after they have left. */
+  /** Enters the room again, as the session may have expired. This announces the user: not after they left. */
   async #renewSession(): Promise<void> {
     if (this.#isPaused) return
     await this.#login()

@@ -290,7 +290,7 @@ test('a choice opens on the screen of whoever waits for it, also on a device who
   const times = { timeopen: String(timeopen), timeclose: '0' } as object
   await practiceSite.change({ choices: { 1: { settings: times } } })
   app.qx.$qxWS.noteSiteTime(url, timeopen - day)
-  // The next start would remember the clock's error.
+  // The application keeps the site's wrong clock in localStorage, which would spoil the next test.
   onTestFinished(() => localStorage.clear())
   await app.openActivity(modules.laboratory)
   await expect.element(shownText(/^This is just a preview/)).toBeVisible()

@@ -46,7 +46,7 @@ export class Choice extends ActivityService<ChoiceRecord> {
     return this.readMember('mod_choice_get_choice_results', 'options', { choiceid }, key, how)
   }
 
-  /** `responses` are option ids. */
+  /** Sends the user's answer. `responses` are option ids. */
   async submitResponseOnline(choiceid: number, responses: number[], siteId?: string) {
     const data = { choiceid, responses }
     const answer = await this.write('mod_choice_submit_choice_response', data, siteId)
@@ -68,7 +68,7 @@ export class Choice extends ActivityService<ChoiceRecord> {
     return this.invalidate([this.listKeyOf(courseId)], siteId)
   }
 
-  /** The options and the results. */
+  /** Invalidates a choice's options and results. */
   invalidateResponses(choiceId: number, siteId?: string): Promise<void> {
     return this.invalidate([cacheKeys.options(choiceId), cacheKeys.results(choiceId)], siteId)
   }
@@ -84,7 +84,7 @@ export class Choice extends ActivityService<ChoiceRecord> {
     await this.invalidateChoice(courseId, id, siteId)
   }
 
-  /** Asks the site again if a choice is not open, since a teacher may have reopened it. */
+  /** The course's choices. Asks the site again if one is not open, since a teacher may have reopened it. */
   protected async list(courseId: number, how?: Reading): Promise<ChoiceRecord[]> {
     const now = siteTime(this.qx, await this.site(how?.siteId))
     return this.readList('mod_choice_get_choices_by_courses', 'choices', courseId, how, {

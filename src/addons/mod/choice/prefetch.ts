@@ -22,7 +22,7 @@ export class ChoicePrefetch extends ActivityPrefetch {
     return this.getIntroFilesFromInstance(at.module, await this.#getChoice(at))
   }
 
-  /** A choice has no version of its own. */
+  /** Always the same, as a choice has no version of its own. */
   override async getRevisionAndTimemodified() {
     return { revision: 0, timemod: 0 }
   }

@@ -10,13 +10,13 @@ import {
 
 export type Phase = 'upcoming' | 'open' | 'closed'
 
-/** `now` is in seconds. */
+/** Whether a choice is upcoming, open or closed. `now` is in seconds. */
 export function phaseOf(choice: Pick<ChoiceRecord, 'timeopen' | 'timeclose'>, now: number): Phase {
   if (choice.timeopen > now) return 'upcoming'
   return choice.timeclose && choice.timeclose <= now ? 'closed' : 'open'
 }
 
-/** `hasAnswered` counts only an answer that the site has. */
+/** Whether students may see the results. `hasAnswered` counts only an answer that the site has. */
 export function canStudentSeeResults(showresults: number, phase: Phase, hasAnswered: boolean) {
   if (showresults === qxaModChoiceResultsAfterAnswer) return hasAnswered
   if (showresults === qxaModChoiceResultsAfterClose) return phase === 'closed'

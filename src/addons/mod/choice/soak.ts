@@ -58,7 +58,7 @@ const choices: SoakKind<{ choiceid: number; responses: number[] }> = {
       1,
     )
     const choice = state.choices.find(({ id }) => id === 1)
-    // An answer that the device has sent before would be taken for that one.
+    // Chooses what this device has never sent: the application would take that for its own answer.
     const shown = pieces.flatMap(({ data }) => data.responses)
     const unseen = choice?.options.filter(({ id }) => !shown.includes(id)) ?? []
     if (!piece || !choice || !unseen.length) return

@@ -36,7 +36,7 @@ export class ChoiceSync extends ActivitySync<ChoiceItem> {
     return `${instance}#${userid}`
   }
 
-  /** Resolves to true when the answer was sent, and to false when it waits. */
+  /** Saves the user's answer. Resolves to true when it was sent, and to false when it waits. */
   submitResponse(item: ChoiceItem, name: string, responses: number[], opened?: OpenedChoice) {
     return this.#save(item, { name, responses, deleting: false }, opened)
   }
@@ -99,7 +99,7 @@ export class ChoiceSync extends ActivitySync<ChoiceItem> {
     return sent
   }
 
-  /** Sends only what the site lacks: it refuses a final answer that it has already taken. */
+  /** Sends what the site lacks of a waiting response: it refuses a final answer that it has already taken. */
   async #sendWaiting(waiting: WaitingResponse, siteId: string): Promise<void> {
     const left = await this.#compare(waiting, siteId)
     if (left === 'conflict')

@@ -7,7 +7,7 @@ import { approveEntry, deleteEntry, type Target } from './sync/writes'
 
 const toastDuration = 3000
 
-/** Called only once the user has agreed, since a link has to look its course up. */
+/** Finds the entry to act on. Called only once the user has agreed, since a link has to look up a course. */
 type FindTarget = () => Target | Promise<Target>
 
 export async function approve(qx: Services, findTarget: FindTarget, isApproved: boolean) {
@@ -17,7 +17,7 @@ export async function approve(qx: Services, findTarget: FindTarget, isApproved: 
   await qx.$qxUtil.showToast(done, true, toastDuration)
 }
 
-/** Asks before an approval by a link, which can stand in anybody's text under any label. */
+/** Approves an entry by a link. Asks first, since a link can stand in anybody's text under any label. */
 export async function confirmAndApprove(qx: Services, findTarget: FindTarget, isApproved: boolean) {
   const question = isApproved ? 'qxa.mod_data.confirmapprove' : 'qxa.mod_data.confirmdisapprove'
   if (await userConfirms(qx, question)) await approve(qx, findTarget, isApproved)

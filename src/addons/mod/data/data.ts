@@ -118,7 +118,7 @@ export class Data extends ActivityService<DatabaseRecord> {
     return (isListNewer ? listed : single) ?? Promise.reject()
   }
 
-  /** Always asks the site. An earlier answer serves only when that fails. */
+  /** Searches the entries on the site. An earlier answer serves only when that fails. */
   async searchEntries(dataId: number, listing: Listing, search: Search, siteId?: string) {
     const params = { ...toParams(dataId, listing), ...search }
     const preSets = { getFromCache: false }
@@ -129,7 +129,7 @@ export class Data extends ActivityService<DatabaseRecord> {
     return this.report('mod_data_view_database', { databaseid: id }, siteId)
   }
 
-  /** The lists show the entry with these `contents` until the site has answered again. */
+  /** Adds an entry. The lists show it with these `contents` until the site has answered again. */
   async addEntryOnline(
     dataid: number,
     data: ContentItem[],
@@ -181,7 +181,7 @@ export class Data extends ActivityService<DatabaseRecord> {
     return this.invalidate([this.listKeyOf(courseId)], siteId)
   }
 
-  /** Everything about a database but its own record: access, fields and entries. */
+  /** Invalidates everything about a database but its own record: access, fields and entries. */
   invalidateDatabaseWSData(dataId: number, siteId?: string) {
     return this.invalidatePrefix(keyOf(dataId), siteId)
   }
@@ -194,7 +194,7 @@ export class Data extends ActivityService<DatabaseRecord> {
     return this.invalidate([keyOf(dataId, `:entry:${entryId}`)], siteId)
   }
 
-  /** Leaves the downloaded files alone: one changed entry should not fetch every picture again. */
+  /** Leaves the downloaded files valid: one changed entry should not fetch every picture again. */
   override async invalidateContent(moduleId: number, courseId: number, siteId?: string) {
     await this.invalidateAnswers(moduleId, courseId, siteId)
   }

@@ -45,7 +45,7 @@ export class Feedback extends ActivityService<FeedbackRecord> {
     return (await this.#read('mod_feedback_get_items', id, 'items', how)).items
   }
 
-  /** Never cached: the site leaves out the items that the saved answers hide. */
+  /** The items of one page. Never cached: the site leaves out those that the saved answers hide. */
   async getPageItems(feedbackid: number, page: number, siteId?: string) {
     const site = await this.site(siteId)
     return site.write('mod_feedback_get_page_items', { feedbackid, page })
@@ -67,7 +67,7 @@ export class Feedback extends ActivityService<FeedbackRecord> {
     return answer?.feedback?.timemodified ?? 0
   }
 
-  /** The site refuses when the user has never submitted. */
+  /** The user's last submission. The site refuses when there is none. */
   async getLastCompleted(id: number, how?: Reading) {
     const method = 'mod_feedback_get_last_completed'
     return (await this.#read(method, id, 'completed:', how)).completed
@@ -118,7 +118,7 @@ export class Feedback extends ActivityService<FeedbackRecord> {
     return Promise.reject()
   }
 
-  /** Saves a page. Sent forwards, a page after which nothing is shown submits the form. */
+  /** Saves a page's answers. Sent forwards, the last page with anything to show submits the form. */
   async processPageOnline(
     feedbackid: number,
     page: number,
@@ -159,7 +159,7 @@ export class Feedback extends ActivityService<FeedbackRecord> {
     return this.invalidate([this.listKeyOf(courseId)], siteId)
   }
 
-  /** All that is cached about one feedback, except the course's list. */
+  /** Invalidates all that is cached about one feedback, except the course's list. */
   invalidateFeedbackWSData(id: number, siteId?: string): Promise<void> {
     return this.invalidatePrefix(keyOf(id, ''), siteId)
   }

@@ -92,7 +92,7 @@ export class FeedbackHelper {
     return saved.sent ? saved.answer : { ...next, offline: true }
   }
 
-  /** Undefined if the site refuses. Rejects on other failures, as blank fields could replace its answers. */
+  /** The answers on the site; none if it refuses. Other failures reject: blank fields could replace them. */
   async #readSavedValues(id: number, siteId?: string): Promise<CurrentValue[] | undefined> {
     const { $qxaModFeedback: feedbacks, $qxaModFeedbackSync: sync, $qxSite: site } = this.qx
     const read = () => lookUp(feedbacks.getCurrentValues(id, { siteId, cache: 'fallback' }))
@@ -103,7 +103,7 @@ export class FeedbackHelper {
   }
 }
 
-/** Typed answers come before those that wait, and these before the site's. */
+/** Adds the user's answers to the form: typed ones before those that wait, and these before the site's. */
 function toAnswered(
   { items, saved = [] }: SiteForm,
   waiting: WaitingPage[],

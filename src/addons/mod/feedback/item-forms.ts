@@ -39,11 +39,11 @@ export interface ItemForm extends AnsweredItem {
 
 export interface FormTexts {
   notSelected: string
-  /** By default the time at the site. */
+  /** Formats a time, by default the present time at the site. */
   formatTime(milliseconds?: number): string
 }
 
-/** Undefined for an item that is not shown. Only a preview shows page breaks. */
+/** What a screen needs to show an item; undefined if it is not shown. Only a preview shows page breaks. */
 export function getItemForm(
   item: AnsweredItem,
   preview: boolean,
@@ -163,7 +163,7 @@ function isAnswered({ value = '', choices }: ItemForm): boolean {
   return choices ? !!value || choices.some(({ checked }) => checked) : !!String(value).trim()
 }
 
-/** Texts count as numbers only when both are numbers as a whole: "12 apples" is not "12 pears". */
+/** Whether answers are the same. Texts count as numbers only as a whole: "12 apples" is not "12 pears". */
 export function hasSameResponses(current: Responses, initial: Responses): boolean {
   const normalise = (value: string | number = '') => {
     const text = String(value)

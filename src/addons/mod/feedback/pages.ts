@@ -94,13 +94,13 @@ interface Dated {
   timemodified: number
 }
 
-/** Leaves out what was answered to these questions. */
+/** The responses without the answers to these questions. */
 function withoutAnswers(responses: Responses, itemIds: number[]): Responses {
   const others = Object.entries(responses).filter(([name]) => !itemIds.includes(itemIdOf(name)))
   return Object.fromEntries(others)
 }
 
-/** The page on which these items end. */
+/** The number, from 0, of the form's last page. */
 export function lastPageOf(items: FeedbackItem[]): number {
   return items.filter(({ typ }) => typ === 'pagebreak').length
 }
@@ -114,7 +114,7 @@ export function byCurrentPage(
   page: number,
   responses: Responses,
 ): [page: number, responses: Responses][] {
-  // The last pages may be gone. An empty form is one that could not be read.
+  // A teacher may have deleted the last pages. An empty form is one that could not be read.
   const nearest = form.length ? Math.min(page, lastPageOf(form)) : page
   const pageOf = ([name]: [string, unknown]) => {
     const index = form.findIndex(({ id }) => Number(id) === itemIdOf(name))

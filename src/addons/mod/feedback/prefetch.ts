@@ -32,7 +32,7 @@ export class FeedbackPrefetch extends ActivityPrefetch {
     return this.getIntroFilesFromInstance(at.module, feedback)
   }
 
-  /** By the intro alone, so that a status needs no read of the items. */
+  /** The version is that of the intro, so that a download's status needs no read of the questions. */
   override async getRevisionAndTimemodified(at: Place) {
     return versionOfFiles(await this.getIntroFiles(at))
   }

@@ -44,8 +44,8 @@ const pages: SoakKind<Data> = {
 
   find({ userid, mark, data }, state) {
     const { submissions = [], unfinished } = state.feedbacks[1]
-    // The versions of a page may end up in several submissions. Each does only once, unless the user has
-    // changed another page before the application could know that the form was submitted.
+    // A version of a page ends up in one submission only, unless the user has changed another page before the
+    // application could know that the form was submitted.
     return [...submissions, data.submits ? undefined : unfinished[userid]]
       .map((answers) => Object.values(answers?.values ?? {}))
       .filter((form) => form.includes(mark))

@@ -23,7 +23,7 @@ export class Folder extends ContentService<ContentRecord> {
     return formatContents(module.contents)
   }
 
-  /** Leaves the downloaded files valid, since each file's row compares the times itself. */
+  /** Leaves the downloaded files valid, since the row of each file compares the times itself. */
   override invalidateContent(moduleId: number, courseId: number, siteId?: string): Promise<void> {
     return this.invalidateAnswers(moduleId, courseId, siteId)
   }

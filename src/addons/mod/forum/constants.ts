@@ -5,7 +5,7 @@ export const qxaModForumSyncTime = 300000
 export const discussionState = 'site.mod_forum-discussion'
 export const newDiscussionState = 'site.mod_forum-newdiscussion'
 
-/** A link gives only `discussionid`, and perhaps the course. */
+/** The parameters of a discussion's screen. A link gives only `discussionid`, and perhaps the course. */
 export interface DiscussionParams {
   discussionid: number
   cid?: number

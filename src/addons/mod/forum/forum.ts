@@ -77,7 +77,7 @@ export class Forum extends ActivityService<ForumRecord> {
     return this.find(courseId, 'id', forumId, how)
   }
 
-  /** One page, counted from 0: pinned discussions first, then those with the latest posts. */
+  /** One page of discussions, counted from 0: pinned ones first, then those with the latest posts. */
   async getDiscussions(forumid: number, page = 0, how?: Reading) {
     const order = { sortby: 'timemodified', sortdirection: 'DESC' }
     const data = { forumid, ...order, page, perpage: qxaModForumDiscPerPage }
@@ -119,7 +119,7 @@ export class Forum extends ActivityService<ForumRecord> {
     return this.canAddDiscussion(forumId, allParticipants, how)
   }
 
-  /** Resolves with the discussion's id. Without a group the site chooses one. */
+  /** Starts a discussion, and resolves with its id. Without a group the site chooses one. */
   async addNewDiscussionOnline(forumid: number, post: NewPost, groupid?: number, siteId?: string) {
     const data = { forumid, ...toParams(post), ...(groupid && { groupid }) }
     const written = await this.#foresee(post, siteId)

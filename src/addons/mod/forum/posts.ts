@@ -19,7 +19,7 @@ export type Order = 'flat-oldest' | 'flat-newest' | 'nested'
 
 const maxDepth = 5
 
-/** Unique within a discussion. */
+/** A key that is unique among the posts of a discussion. */
 export function keyOf({ id, parent }: ShownPost): string {
   return id ? `reply${id}` : `edit${parent}`
 }

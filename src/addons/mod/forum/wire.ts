@@ -62,7 +62,7 @@ export interface CanAdd {
   cancreateattachment: boolean
 }
 
-/** `Files` is the id of a draft area on the way to the site, and `StoredFiles` while a post waits. */
+/** `Files` names a post's attachments: by a draft area's id for the site, by `StoredFiles` while it waits. */
 export interface PostOptions<Files = number> {
   discussionsubscribe?: boolean
   discussionpinned?: true

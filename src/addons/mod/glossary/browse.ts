@@ -23,12 +23,12 @@ export function listOf({ mode, query }: Browsing): EntryList {
   return mode === 'search' ? searchList(query) : standardLists[mode]
 }
 
-/** A search without a query has nothing to read. */
+/** Whether the user has chosen the search, but submitted no query yet, so that there is nothing to read. */
 export function awaitsQuery({ mode, query }: Browsing): boolean {
   return mode === 'search' && !query
 }
 
-/** Has the category, too, since the list by category has an entry once for each of its categories. */
+/** The key of an entry's row. It has the category, too: the list by category has an entry once for each. */
 export function keyOf({ id, categoryname = '' }: Entry): string {
   return `${id}:${categoryname}`
 }

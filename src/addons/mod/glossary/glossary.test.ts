@@ -53,7 +53,7 @@ test('a downloaded glossary is read in every mode, page by page, after a restart
   await expect.element(button('Load more')).not.toBeInTheDocument()
 
   const modes = [
-    // "Osmosis" is in two categories.
+    // One more than there are entries, since "Osmosis" is in two categories.
     ['By category', 'Cover slip', 31, 4],
     ['Newest first', 'Plasmolysis', 30, 0],
     ['Recently updated', 'Nucleus', 30, 0],

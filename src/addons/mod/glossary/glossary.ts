@@ -97,7 +97,7 @@ export class Glossary extends ActivityService<GlossaryRecord> {
     return withPlainConcept(await this.readMember(method, 'entry', { id }, key, how))
   }
 
-  /** Resolves with the entry's id. `attachId` is a draft area. */
+  /** Adds an entry, and resolves with its id. `attachId` is the draft area of its attachments. */
   async addEntryOnline(entry: NewEntry, attachId?: number, siteId?: string): Promise<number> {
     const { glossaryid, concept, definition } = entry
     const given = { ...entry.options, ...(attachId && { attachmentsid: attachId }) }
@@ -160,7 +160,7 @@ export class Glossary extends ActivityService<GlossaryRecord> {
     return this.invalidate([listCacheKey(glossaryId, list)], siteId)
   }
 
-  /** All of them: the screen opens with the alphabetical list even if the glossary does not offer it. */
+  /** Invalidates all of them: the alphabetical list is used even if the glossary does not offer it. */
   invalidateStandardLists(glossaryId: number, siteId?: string): Promise<void> {
     const keys = Object.values(standardLists).map((list) => listCacheKey(glossaryId, list))
     return this.invalidate(keys, siteId)
@@ -185,7 +185,7 @@ export class Glossary extends ActivityService<GlossaryRecord> {
     return `qxaModGlossary:courseGlossaries:${courseId}`
   }
 
-  /** Reversed, so that of several matches `find` takes the last. Some sites send the flags as text. */
+  /** The course's glossaries in reverse, so that `find` takes the last match. Some flags come as text. */
   protected async list(courseId: number, how?: Reading) {
     const glossaries = await this.getCourseGlossaries(courseId, how)
     const toFlags = (glossary: GlossaryRecord) =>
@@ -194,7 +194,7 @@ export class Glossary extends ActivityService<GlossaryRecord> {
   }
 }
 
-/** A concept is plain text, but some sites escape it. */
+/** Decodes an entry's concept, which is plain text, but is escaped by some sites. */
 function withPlainConcept(entry: Entry): Entry {
   return { ...entry, concept: decodeHTML(entry.concept) }
 }

@@ -18,7 +18,7 @@ export function toSettings(options: Partial<EntryOptions> = {}): Settings {
   }
 }
 
-/** `autolinking`: whether the glossary offers it. */
+/** The options that are saved with an entry. `autolinking`: whether the glossary offers automatic links. */
 export function toOptions(
   { aliases, usedynalink, casesensitive, fullmatch }: Settings,
   categories: string,

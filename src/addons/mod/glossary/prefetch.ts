@@ -23,7 +23,7 @@ export class GlossaryPrefetch extends ActivityPrefetch {
     return this.#listFiles(at, glossary, entries)
   }
 
-  /** A glossary has no version of its own. */
+  /** Always the same, as a glossary has no version of its own. */
   override async getRevisionAndTimemodified() {
     return { revision: '0', timemod: 0 }
   }

@@ -7,7 +7,7 @@ import { qxaModGlossaryAddEntryStore, type WaitingEntry } from './sync/offline'
 
 const [courseid, moduleId, glossaryid] = [2, 114, 1]
 
-/** After a failure the form is still there, and the user may change it and save again. */
+/** Adds or edits an entry. After a failure the form is still there: the user may change it and save again. */
 async function write(user: User, edited?: WaitingEntry) {
   const { qx, userid, random } = user
   const { $qxaModGlossarySync: sync } = qx

@@ -29,7 +29,7 @@ export default {
   async 'adding an entry'(app) {
     await app.signIn('student')
     await app.openActivity('Words of the cell')
-    // A stop shows the whole list, which would ask for the second page while offline.
+    // While online: `stop` enlarges the window to the whole list, which then asks for the second page.
     await (await app.find('Load more')).dispatchEvent('click')
     await app.see('Vacuole')
     await app.click('Add a new entry')

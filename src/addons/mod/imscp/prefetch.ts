@@ -7,7 +7,7 @@ export class ImscpPrefetch extends ContentPrefetch {
   override readonly component = qxaModImscpComponent
   protected override readonly listsIntroFiles = true
 
-  /** A package may have hundreds of files, so they always go through the queue. */
+  /** Uses the queue in any case, since a package may have hundreds of files. */
   override download(at: Place): Promise<void> {
     return this.prefetch(at)
   }

@@ -191,7 +191,7 @@ test.each([true, false])(
     await sending
     await waitForState(app.qx, 'site.mod_lesson')
     expect(page.getByRole('alertdialog').elements()).toEqual([])
-    // The download has launched the only retake.
+    // The download has launched the retake, and nothing has begun another one.
     expect(await practiceSite.requests('mod_lesson_launch_attempt')).toHaveLength(1)
     expect(await retakesOnSite(1)).toMatchObject([{ isFinished: true }])
   },

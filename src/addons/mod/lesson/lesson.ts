@@ -38,7 +38,7 @@ const progressKinds: Kind[] = ['accessInfo', 'contentPagesViewed', 'questionsAtt
 const withPassword = (data: CallParams, password?: string) =>
   password === undefined ? data : { ...data, password }
 
-/** Some sites send these as text, and "0" would be a limit. */
+/** Some sites send these numbers as text, and the text "0" would count as a limit. */
 const withLimits = (lesson: LessonRecord) =>
   withNumbers(lesson, 'timelimit', 'maxattempts', 'minquestions', 'grade')
 
@@ -57,7 +57,7 @@ export class Lesson extends ActivityService<LessonRecord> {
     return this.find(courseId, 'id', lessonId, how)
   }
 
-  /** Fails with a password that does not open the lesson, and forgets it. */
+  /** The lesson with all its settings. Rejects if the password is wrong, and deletes the stored one. */
   async getLessonWithPassword(lessonid: number, how: LessonCall) {
     const key = keyOf('lessonWithPswrd', lessonid)
     const method = 'mod_lesson_get_lesson'
@@ -77,7 +77,7 @@ export class Lesson extends ActivityService<LessonRecord> {
     return this.read(method, { lessonid }, key, how, { shutsOut })
   }
 
-  /** Asks the site, and so also caches the number of the retake that is due. */
+  /** Whether a retake has ended. Asks the site, and so also caches the number of the retake that is due. */
   async hasRetakeEnded(lessonid: number, retake: number, siteId?: string): Promise<boolean> {
     const { attemptscount } = await this.getAccessInformation(lessonid, { siteId, cache: 'never' })
     return attemptscount > retake
@@ -98,7 +98,7 @@ export class Lesson extends ActivityService<LessonRecord> {
     return byPage
   }
 
-  /** A reviewed page holds the user's answers, so it bypasses the cache both ways. */
+  /** Reads a page. A reviewed one holds the user's answers, so it bypasses the cache both ways. */
   getPageData(lessonid: number, pageid: number, how: LessonCall) {
     const data = { lessonid, pageid, review: Number(!!how.review), returncontents: 1 }
     const key = keyOf('pageData', lessonid, pageid)
@@ -177,7 +177,7 @@ export class Lesson extends ActivityService<LessonRecord> {
   ): Promise<RetakeEnd> {
     const data = { lessonid, outoftime: Number(outOfTime), review: Number(!!how.review) }
     const answer = await this.#post('mod_lesson_finish_attempt', data, how, this.changes)
-    // Warnings alone are no receipt.
+    // An answer that has only warnings does not confirm that the retake has ended.
     if (!answer.data) return this.qx.$qxLang.translateAndReject('qx.core.errorinvalidresponse')
     const entries = answer.data.map(({ value, ...entry }) => [
       entry.name,
@@ -206,7 +206,7 @@ export class Lesson extends ActivityService<LessonRecord> {
     return this.#invalidateKinds(['accessInfo'], lessonId, siteId)
   }
 
-  /** All that the index screen shows of one lesson. */
+  /** Invalidates all that the index screen shows of one lesson. */
   invalidateLesson(lessonId: number, siteId?: string): Promise<void> {
     const kinds: Kind[] = [...progressKinds, 'lessonWithPswrd', 'pages', 'retakesOverview']
     return this.#invalidateKinds(kinds, lessonId, siteId)
@@ -249,7 +249,7 @@ export class Lesson extends ActivityService<LessonRecord> {
     return this.read(method, withPassword(data, how.password), key, how, preSets)
   }
 
-  /** Unlike `write` it fails with the plain error, which the screens show as it is. */
+  /** Like `write`, but fails with the plain error, which the screens show as it is. */
   async #post<Name extends string>(
     method: Name,
     data: CallParams,

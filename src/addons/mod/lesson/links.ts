@@ -15,7 +15,7 @@ function findModule(qx: Services, { params, site }: Link) {
   return qx.$qxCourse.getModuleBasicInfo(Number(numberOf(params.id)), site.getId())
 }
 
-/** Not awaited: it shows its own overlay and errors, and an open editor may ask whether to leave. */
+/** Opens the lesson in its course. Not awaited, since an open editor may ask whether to leave. */
 function openInCourse(qx: Services, { params, site }: Link, courseId?: number, sectionId?: number) {
   qx.$qxCourseHelper
     .navigateToModule(Number(numberOf(params.id)), site.getId(), courseId, sectionId)
@@ -67,7 +67,7 @@ export const links: Record<string, ActivityLink> = {
   },
 }
 
-/** Another user's grade leads to their retakes, for those who may see reports. */
+/** Opens another user's grade: their retakes, for those who may see reports. */
 export const openGrade: OpenLink = async (qx, link) => {
   const module = await findModule(qx, link)
   const courseid = module.course || link.courseId

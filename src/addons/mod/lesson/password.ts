@@ -8,7 +8,7 @@ import type { AccessInformation, LessonRecord } from './wire'
 
 export interface GatheredAccess {
   accessinfo: AccessInformation
-  /** Both only for a protected lesson. */
+  /** `password` and `lesson` are set only for a protected lesson. */
   password?: string
   lesson?: LessonRecord
 }
@@ -25,7 +25,7 @@ export async function validatePassword(
   return { lesson, password }
 }
 
-/** Undefined when no password is stored, or the stored one does not open the lesson. */
+/** Opens a lesson with the stored password. Undefined when there is none, or it does not open the lesson. */
 export async function tryStoredPassword(qx: Services, lessonId: number, how: Reading = {}) {
   const stored = await qx.$qxaModLesson.getStoredPassword(lessonId, how.siteId)
   if (stored === undefined) return undefined

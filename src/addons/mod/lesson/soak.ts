@@ -83,7 +83,7 @@ const retakes: SoakKind<Data> = {
       .flatMap(({ given }, id) => (given[0] === answer ? [{ id }] : []))
   },
 
-  /** An end that is sent twice finishes a further, empty retake. */
+  /** Lists superfluous retakes: an end that is sent twice finishes a further, empty one. */
   async leftovers({ qx, pieces }) {
     const { attemptscount } = await qx.$qxaModLesson.getAccessInformation(lessonid, {
       cache: 'never',
@@ -105,7 +105,7 @@ async function play(user: User<Data>, retake: Retake, startPage?: number) {
     const { page, ...data } = await retake.getPageData(pageId)
     if (!page) return
     const { attempts } = qx.$qxaModLessonOffline
-    // The device stores answers by page and second.
+    // The device keeps one answer to a page for each second, so a second one has to wait for the next.
     await waitForNextSecond(() =>
       attempts.has({ lessonid, pageid: page.id, timemodified: siteTime(qx) }),
     )

@@ -54,7 +54,7 @@ export default {
     await app.stop('reports')
     await app.select('Visible groups', 'Pond team')
     await app.stop('group')
-    // His picture has the same name, and opens the profile.
+    // Not by his name alone: his picture has that, too, and opens the profile.
     await app.page.locator('.qx-cover-button', { hasText: 'Oliver Grant' }).click()
     await app.see('Raw grade')
     await app.stop('retake')

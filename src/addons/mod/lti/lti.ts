@@ -22,7 +22,7 @@ export class Lti extends ActivityService<LtiRecord> {
   /** The ids of the modules whose launch is under way. */
   readonly #launching = new Set<number>()
 
-  /** If the site lists several tools for one module, the last counts. */
+  /** A module's tool. If the site lists several for one module, the last counts. */
   async getLti(courseId: number, moduleId: number): Promise<LtiRecord> {
     const tools = await this.list(courseId)
     return (
@@ -31,7 +31,7 @@ export class Lti extends ActivityService<LtiRecord> {
     )
   }
 
-  /** Never cached: a tool accepts it only once. */
+  /** The data to launch a tool with. Never cached: the tool accepts it only once. */
   async getLtiLaunchData(toolid: number): Promise<LaunchData> {
     const preSets = { getFromCache: false, saveToCache: false, emergencyCache: false }
     const data = await (await this.site()).read('mod_lti_get_tool_launch_data', { toolid }, preSets)
@@ -53,7 +53,7 @@ export class Lti extends ActivityService<LtiRecord> {
     this.#launching.delete(module.id)
   }
 
-  /** Without a file system the address opens without the parameters. */
+  /** Opens a tool with its parameters. Without a file system, opens only its address. */
   async launch(url: string, parameters: LaunchParameter[]): Promise<void> {
     const { $qxFS: files, $qxLang: language, $qxUtil: util } = this.qx
     if (!isValidURL(url)) return language.translateAndReject('qxa.mod_lti.errorinvalidlaunchurl')

@@ -102,7 +102,7 @@ test.each([
   await practiceSite.fault({ on: name, hold: true })
   await prepare(`${practiceSite.url}/pluginfile.php${area}${path}${name}`)
   await openPage()
-  // A transfer without an answer is given up after half a minute.
+  // Does not wait for the file: its transfer is given up only after half a minute without an answer.
   const text = page.getByText(/^Begin at the edges/)
   await expect.element(text, { timeout: 15_000 }).toBeVisible()
 })

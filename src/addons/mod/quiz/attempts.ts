@@ -49,7 +49,7 @@ export function isQuizOffline(quiz: QuizRecord): boolean {
   return !!quiz.allowofflineattempts
 }
 
-/** Seconds; infinite for none. */
+/** When the attempt ends, in seconds since 1970; infinite if it has no end. */
 export function deadlineOf(quiz: QuizRecord, { timestart, endtime }: Attempt): number {
   if (endtime !== undefined) return endtime || Infinity
   const { timelimit, timeclose } = quiz
@@ -61,7 +61,7 @@ export function hasRunOut(quiz: QuizRecord, attempt: Attempt): boolean {
   return attempt.timefinish >= deadlineOf(quiz, attempt)
 }
 
-/** Milliseconds; 0 for none. */
+/** Until when an open attempt can be submitted, in milliseconds since 1970; 0 if there is no such time. */
 export function getAttemptDueDate(quiz: QuizRecord, attempt: Attempt): number {
   const { graceperiod = 0 } = quiz
   const deadline = deadlineOf(quiz, attempt)
@@ -102,7 +102,7 @@ export function getPagesFromLayoutAndQuestions(
   )
 }
 
-/** Leaves out the pages that a sequential attempt has passed, which the site refuses. */
+/** The pages that can be opened. The site refuses those that a sequential attempt has passed. */
 export function openPages(
   quiz: QuizRecord,
   attempt: Attempt,

@@ -7,10 +7,10 @@ export type Grade = number | string | null | undefined
 /** The review options that apply to some, and to all, of the user's attempts. */
 export type ReviewOptions = Record<'someoptions' | 'alloptions', Partial<Record<string, number>>>
 
-/** Anything smaller counts as zero. */
+/** A grade below this counts as zero. */
 const leastGrade = 0.000005
 
-/** Undefined for what has not been graded, which sites also send as -1. */
+/** A grade with the quiz's number of decimals. Undefined if there is none, which sites also send as -1. */
 export function roundGrade(grade: Grade, decimals?: number): number | undefined {
   const value = parseFloat(String(grade))
   return Number.isNaN(value) || value === -1 ? undefined : roundToDecimals(value, decimals)
@@ -44,7 +44,7 @@ export function columnsOf(quiz: QuizRecord, { someoptions, alloptions }: ReviewO
 
 export type Columns = ReturnType<typeof columnsOf>
 
-/** The gradebook has only display text. The best grade stands in for a text such as "B+" or "85 %". */
+/** The gradebook's grade, which is only display text. `best` stands in for one such as "B+" or "85 %". */
 export function gradebookGrade(item: GradeItem | undefined, best: BestGrade): number | undefined {
   const text = String(item?.gradeformatted ?? '').trim()
   if (!/^-?\d+([.,]\d+)?$/.test(text)) return best.grade

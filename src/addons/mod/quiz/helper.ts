@@ -22,7 +22,7 @@ const stateNames: Partial<Record<string, string>> = {
 export class QuizHelper {
   constructor(private readonly qx: Services) {}
 
-  /** One of the quiz's own texts. */
+  /** One of the quiz's texts, by the end of its language key. */
   text(key: string | undefined, $a?: unknown): string {
     return key ? this.qx.$qxLang.instant(`qxa.mod_quiz.${key}`, { $a }) : ''
   }

@@ -50,7 +50,7 @@ export class QuizOnline {
     if (status !== true) return Promise.reject()
   }
 
-  /** Resolves with the attempt's new state. */
+  /** Submits answers, and resolves with the attempt's new state. */
   async processAttempt(
     attemptid: number,
     answers: Answers,
@@ -70,7 +70,7 @@ export class QuizOnline {
     return answer.state ?? Promise.reject()
   }
 
-  /** A warning in the answer is a refusal. */
+  /** Makes a call that changes an attempt. A warning in the answer is a refusal. */
   async #write<Name extends Action>(
     method: Name,
     params: CallParams,

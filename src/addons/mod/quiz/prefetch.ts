@@ -19,7 +19,7 @@ import { gatherPreflightData } from './accessrules/preflight'
 import { readingFor } from './quiz'
 import { ATTEMPT_IN_PROGRESS, type QuizQuestion, type QuizRecord } from './wire'
 
-/** Tells whether a download is up to date: it holds the user's last attempt as it was at one moment. */
+/** The version of a download, which holds the user's last attempt as it was at one moment. */
 export function versionOf(attempts: Attempt[]) {
   const last = attempts.at(-1)
   return { revision: last?.id ?? 0, timemod: last?.timemodified ?? 0 }
@@ -45,7 +45,7 @@ export class QuizPrefetch extends ActivityPrefetch {
     return !quiz.attempts || quiz.attempts > attempts.length || !!findUnfinished(attempts)
   }
 
-  /** The files are named only by the questions of an attempt. */
+  /** No files can be listed in advance: only the questions of an attempt name them. */
   async getFiles() {
     return []
   }
@@ -123,7 +123,7 @@ export class QuizPrefetch extends ActivityPrefetch {
     // A timed quiz needs no extra question, as its preflight form asks the same.
     if (!attempt && single === true && before.length && !quiz.timelimit) await this.#askToBegin(at)
 
-    // Requested before a new attempt starts, so that they take little of its time.
+    // These reads start before a new attempt, so that they take little of its time.
     const earlier = Promise.all([
       this.#fetchGrades(quiz, siteId).catch(ignore('read the results')),
       this.#downloadAttempts(quiz, before.filter(hasEnded), {}, siteId),
@@ -142,7 +142,7 @@ export class QuizPrefetch extends ActivityPrefetch {
     return versionOf(attempts)
   }
 
-  /** Rejects when the user declines, or has left the account. */
+  /** Asks whether to begin an attempt. Rejects when the user declines, or has left the account. */
   async #askToBegin({ site }: Place): Promise<void> {
     const isTheirs = accountIdOf(site.getId()) === this.qx.$qxSite.getId()
     const isAgreed = isTheirs && userConfirms(this.qx, 'qxa.mod_quiz.confirmdownloadfinished')
@@ -160,7 +160,7 @@ export class QuizPrefetch extends ActivityPrefetch {
     return { rules: access.activerulenames, attempts, obstacles: next.preventnewattemptreasons }
   }
 
-  /** Reads what a new attempt has changed. */
+  /** Reads again what the start of an attempt has changed. */
   async #afterStart(at: Place, { id }: QuizRecord): Promise<Attempt[]> {
     const how = fromSite(at.site.getId())
     const [attempts] = await Promise.all([
@@ -191,7 +191,7 @@ export class QuizPrefetch extends ActivityPrefetch {
     return Promise.all(attempts.map(download))
   }
 
-  /** Resolves with the questions, whose files are still to be downloaded. */
+  /** Reads an attempt's pages. Resolves with the questions, whose files are still to be downloaded. */
   async #readAttempt(
     quiz: QuizRecord,
     attempt: Attempt,
@@ -209,7 +209,7 @@ export class QuizPrefetch extends ActivityPrefetch {
     return [...questions.values()]
   }
 
-  /** Resolves with no questions if the site refuses the review. */
+  /** Reads an attempt's review. Resolves with no questions if the site refuses it. */
   async #readReview(quiz: QuizRecord, attempt: Attempt, siteId: string) {
     const how = fromSite(siteId)
     const grade = rescaleGrade(attempt.sumgrades, quiz)
@@ -238,12 +238,12 @@ export class QuizPrefetch extends ActivityPrefetch {
     if (!(await sync.hasDataToSync(id, siteId))) await sync.setSyncTime(id, siteId)
   }
 
-  /** Without an open attempt there is nothing to play offline: the next download starts one. */
+  /** Marks the quiz as not downloaded if no attempt is open: there is nothing to play offline. */
   async #correctStatus({ coursemodule }: QuizRecord, attempts: Attempt[], siteId: string) {
     const { $qxFilepool: pool } = this.qx
     const owner = [siteId, this.component, coursemodule] as const
     const { revision, timemod } = versionOf(attempts)
-    // With an unchanged status, the pool would ignore the call, and with it the new version.
+    // Sets another status first: the pool ignores a call that keeps the status, and with it the new version.
     await pool.storePackageStatus(...owner, qxCoreOutdated)
     const status = findUnfinished(attempts) ? qxCoreDownloaded : qxCoreNotDownloaded
     await pool.storePackageStatus(...owner, status, revision, timemod)

@@ -21,12 +21,12 @@ function cacheKey(kind: string, ...ids: (number | string)[]): string {
   return [qxaModQuizComponent, kind, ...ids].join(':')
 }
 
-/** The beginning of the keys that have a further id. */
+/** The start of the cache keys that go on with a further id, such as that of a page. */
 function cachePrefix(kind: string, id: number): string {
   return cacheKey(kind, id, '')
 }
 
-/** An attempt that is played offline reads the download however old it is; any other, the site. */
+/** How to read an attempt: from the download, however old, if it is played offline, else from the site. */
 export function readingFor(offline: boolean, siteId?: string): Reading {
   return { siteId, cache: offline ? 'any-age' : 'never' }
 }
@@ -45,7 +45,7 @@ export class Quiz extends ActivityService<QuizRecord> {
     return this.find(courseId, 'id', quizId, how)
   }
 
-  /** Oldest first, previews included. */
+  /** The user's attempts, oldest first, previews included. */
   async getUserAttempts(quizid: number, how?: Reading): Promise<Attempt[]> {
     const userid = await this.userId(how?.siteId)
     const data = { quizid, userid, status: 'all', includepreviews: 1 }
@@ -61,7 +61,7 @@ export class Quiz extends ActivityService<QuizRecord> {
     return this.read('mod_quiz_get_quiz_access_information', { quizid }, key, how, { shutsOut })
   }
 
-  /** Attempt 0 asks about a new one. */
+  /** What the access rules say about an attempt or, with the id 0, about a new one. */
   async getAttemptAccessInformation(quizid: number, attemptid: number, how?: Reading) {
     const key = cacheKey('attemptAccessInformation', quizid, attemptid)
     const method = 'mod_quiz_get_attempt_access_information'
@@ -107,7 +107,7 @@ export class Quiz extends ActivityService<QuizRecord> {
     return (await this.read(method, { quizid, grade }, key, how)).feedbacktext ?? ''
   }
 
-  /** Rejects when the gradebook has no item for the quiz. */
+  /** The user's grade in the gradebook. Rejects when that has no item for the quiz. */
   async getGradeFromGradebook(quiz: QuizRecord, how: Reading = {}): Promise<GradeItem> {
     const [item] = await this.qx.$qxGrades.getGradeModuleItems(
       quiz.course,
@@ -172,7 +172,7 @@ export class Quiz extends ActivityService<QuizRecord> {
     await this.report('mod_quiz_view_quiz', { quizid })
   }
 
-  /** This also makes the page the attempt's current one on the site. */
+  /** Reports the view of a page, which also makes it the attempt's current one on the site. */
   async logViewAttempt(attemptid: number, page: number, preflight: PreflightData, siteId?: string) {
     const data = { attemptid, page, preflightdata: toFields(preflight, true) }
     await this.report('mod_quiz_view_attempt', data, siteId)

@@ -127,7 +127,7 @@ test('the auto-save goes by the clock, retries, and stops for good', async () =>
   await vi.advanceTimersByTimeAsync(5000)
   expect(save).not.toHaveBeenCalled()
 
-  // The machine sleeps.
+  // The machine sleeps for a minute: its clock goes on, but timers stand still.
   vi.setSystemTime(Date.now() + 60_000)
   await vi.advanceTimersByTimeAsync(5000)
   expect(onFailed).toHaveBeenCalledOnce()

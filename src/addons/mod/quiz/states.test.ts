@@ -32,7 +32,7 @@ async function startTimed(label = 'Attempt quiz now') {
   await type(1, 'chlorophyll')
 }
 
-/** For the site and the device alike, the attempt has been running for this many seconds. */
+/** Makes the attempt this many seconds old, for the site and the device alike. */
 async function age(seconds: number) {
   await practiceSite.change({ quizAttempts: { 1: { timestart: timestamp() - seconds } } })
   app.passTime(seconds)
@@ -127,7 +127,7 @@ test('whoever goes back after the password, while the quiz is opening, begins no
 test('an attempt names its own end, which may differ from that of the quiz', async () => {
   await startTimed()
   await press('Back')
-  // The player saves the page before it closes.
+  // Waits until the player has closed, since it saves the page before.
   await waitForState(app.qx, 'site.mod_quiz')
   const endtime = timestamp() - 100
   const body = { endtime, isfinished: false, preventnewattemptreasons: [] }

@@ -32,7 +32,7 @@ export function shouldOpenInBrowser(file: ModuleContent): boolean {
   )
 }
 
-/** With these parameters the site sends an export of a cloud document instead of redirecting to it. */
+/** Without these parameters the site redirects to a cloud document, instead of sending an export of it. */
 export function withoutDownloadParams(url: string): string {
   return url
     .replace('&offline=1', '')

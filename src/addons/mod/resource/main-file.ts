@@ -57,7 +57,7 @@ export class MainFile {
   async #findPath(status: PackageStatus): Promise<string> {
     const { $qxApp: app, $qxFilepool: pool } = this.qx
     if (status === qxCoreDownloaded) {
-      // The disk may have lost the copy.
+      // If the disk has lost the copy, goes on as if the file had not been downloaded.
       const copy = await this.#localUrl().catch(ignoreMissing)
       if (copy) return copy
     }
@@ -91,7 +91,7 @@ export class MainFile {
     if (files.isAvailable()) this.#download().catch(ignore('download a resource'))
   }
 
-  /** Resolves to the older copy when the latest version does not arrive. */
+  /** Downloads the latest version. Resolves to the older copy if that does not arrive. */
   async #downloadLatest(): Promise<string> {
     try {
       await this.#download()

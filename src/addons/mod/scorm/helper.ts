@@ -16,7 +16,7 @@ import { isLearnerValue, toTracks } from './player/user-data'
 export class ScormHelper {
   constructor(private readonly qx: Services) {}
 
-  /** An unfinished attempt on the site goes before later ones on the device. */
+  /** The attempt to continue: an unfinished one on the site goes before later ones on the device. */
   async determineAttemptToContinue(
     scorm: Scorm,
     attempts: Attempts,
@@ -66,8 +66,8 @@ export class ScormHelper {
   }
 
   /**
-   * Another device may have played a moment ago. An attempt that it has begun or finished must not be taken for
-   * a new or an open one, which would overwrite its grade.
+   * Reads the attempts from the site, since another device may have played a moment ago. An attempt that it
+   * has begun or finished must not be taken for a new or an open one, which would overwrite its grade.
    */
   async #readAttemptsAnew(scormId: number, siteId: string): Promise<Attempts> {
     const { $qxaModScorm: scorms } = this.qx
@@ -116,7 +116,7 @@ export async function sizeToDownload(
 ): Promise<DownloadSize> {
   const { $qxaModScorm: scorms } = qx
   const siteId = site.getId()
-  // The download reads the record again, and shows that failure.
+  // Without the record there is no size to ask about. The download reads it again, and shows the failure.
   const scorm = await scorms
     .getScorm(courseId, module.id, module.url, { siteId })
     .catch(ignore('read the SCORM record'))

@@ -94,7 +94,7 @@ export class ScormPrefetch extends ModulePrefetchHandler {
     })
   }
 
-  /** Without any attempt it caches attempt 0, from which a first offline attempt is made. */
+  /** Caches the attempts' data or, without any, attempt 0, from which a first offline attempt is made. */
   async downloadWSData({ id }: Scorm, siteId: string): Promise<void> {
     const { $qxaModScorm: scorms } = this.qx
     const read = (attempt: number) => scorms.getOnlineUserData(id, attempt, { siteId })
@@ -126,7 +126,7 @@ export class ScormPrefetch extends ModulePrefetchHandler {
     const url = getPackageUrl(scorm)
     try {
       report('qx.core.downloading')
-      // An interrupted download may have left an earlier version.
+      // An interrupted download may have left the file of an earlier version.
       const left = files.getFileSize(await pool.getFilePathByUrl(siteId, url)).catch(ignoreMissing)
       if ((await left) !== scorm.packagesize) await this.#removeZip(scorm, siteId)
       const transfer = prefetch

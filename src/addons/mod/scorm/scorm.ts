@@ -16,7 +16,7 @@ const cacheKeys = {
   scos: (scormId: number) => `qxaModScorm:scos:${scormId}`,
   attemptCount: (scormId: number, userId?: number) =>
     `qxaModScorm:attemptcount:${scormId}:${userId}`,
-  /** Followed by the attempt's number. */
+  /** The start of the key; the attempt's number follows. */
   userData: (scormId: number) => `qxaModScorm:userdata:${scormId}:`,
 }
 
@@ -133,7 +133,7 @@ export class ScormService extends ActivityService<Scorm> {
       .getValues(attempt.number)
       .catch(async (failure) => ((await isGone()) ? undefined : Promise.reject(failure)))
     const [values, scos] = await Promise.all([reading, this.getScos(scormId, how)])
-    // The attempt has been sent since it was listed.
+    // The attempt has been sent since it was listed, so the site has its data.
     if (!values) return this.getOnlineUserData(scormId, attempt.number, how)
     return rebuildUserData(values, scos, site.getInfo() ?? {})
   }
@@ -178,7 +178,7 @@ export class ScormService extends ActivityService<Scorm> {
     if (!answer?.trackids) return Promise.reject()
   }
 
-  /** Bytes; -1 when nobody knows. */
+  /** The package's size in bytes; -1 if the site does not tell. */
   async calculateScormSize(scorm: Scorm): Promise<number> {
     return scorm.packagesize || this.qx.$qxWS.getRemoteFileSize(getPackageUrl(scorm))
   }
@@ -189,7 +189,8 @@ export class ScormService extends ActivityService<Scorm> {
   }
 
   /**
-   * The learner's own tracks also make a module outdated, and its package then need not be downloaded again.
+   * Whether the package itself has changed. A module is also outdated by the learner's own tracks, for which
+   * the package need not be downloaded again.
    */
   async shouldDownloadMainFile(scorm: Scorm, isOutdated?: boolean, siteId?: string) {
     const stored = await this.qx.$qxFilepool

@@ -65,7 +65,7 @@ export function formatTocToArray(scos: Sco[]): TocEntry[] {
   return flatten(roots, 0)
 }
 
-/** `description` is a language key; `incomplete` refers to the whole attempt. */
+/** The icon of a SCO's status. `description` is a language key; `incomplete` refers to the whole attempt. */
 export function getScoStatusIcon(sco: Sco, incomplete = false) {
   const icon = (image: string, text = image) => ({
     url: `${import.meta.env.BASE_URL}img/scorm/${image}.svg`,

@@ -19,7 +19,7 @@ export interface ScoTrack extends Track {
 }
 
 export interface Attempt {
-  /** 0 before the first. */
+  /** 0 if there is no attempt yet. */
   number: number
   /** Whether its data is read from the device. */
   offline: boolean

@@ -36,7 +36,7 @@ export class SurveyPrefetch extends ActivityPrefetch {
     ])
   }
 
-  /** Undefined for a survey that was never downloaded. */
+  /** The digest of the downloaded questions; undefined if the survey was never downloaded. */
   #getStoredDigest({ module, site }: Place): Promise<string | undefined> {
     return this.qx.$qxFilepool
       .getPackageRevision(site.getId(), this.component, module.id)

@@ -17,7 +17,7 @@ const surveys: SoakKind<{ surveyid: number }> = {
     const { $qxaModSurvey: surveys, $qxaModSurveySync: sync } = qx
     const { id: surveyid, name, surveydone } = await surveys.getSurvey(courseid, moduleId)
     const item = { instance: surveyid, courseid, userid }
-    // The screen shows no form then.
+    // Once the survey is answered, its screen shows no form.
     if (surveydone || (await qx.$qxaModSurveyOffline.answers.has({ surveyid, userid }))) {
       return sync.sync(item)
     }

@@ -24,7 +24,7 @@ export class Survey extends ActivityService<SurveyRecord> {
     return this.find(courseId, 'id', surveyId, how)
   }
 
-  /** Asks the site, never the cache. False for a survey that is gone. */
+  /** Whether the site has the user's answers. Asks it, never the cache. False for a survey that is gone. */
   async isDoneOnSite(courseId: number, surveyId: number, siteId?: string): Promise<boolean> {
     const surveys = await this.list(courseId, { siteId, cache: 'never' })
     return surveys.some(({ id, surveydone }) => Number(id) === surveyId && surveydone)
@@ -63,7 +63,7 @@ export class Survey extends ActivityService<SurveyRecord> {
     await this.invalidateSurvey(courseId, id, siteId)
   }
 
-  /** Some sites send `surveydone` as text. */
+  /** The course's surveys. Some sites send `surveydone` as text. */
   protected async list(courseId: number, how?: Reading) {
     const surveys = await this.readList(
       'mod_survey_get_surveys_by_courses',

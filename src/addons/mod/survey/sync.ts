@@ -24,7 +24,7 @@ export class SurveySync extends ActivitySync<SurveyItem> {
     return `${instance}#${userid}`
   }
 
-  /** Resolves to true when the answers were sent, and to false when they wait. */
+  /** Saves the user's answers. Resolves to true when they were sent, and to false when they wait. */
   async submitAnswers(item: SurveyItem, name: string, answers: SurveyAnswer[]): Promise<boolean> {
     const { instance: surveyid, courseid, userid } = item
     const siteId = this.qx.$qxSite.getId()

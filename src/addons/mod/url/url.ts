@@ -14,7 +14,7 @@ export class Url extends ContentService<UrlRecord> {
     return true
   }
 
-  /** On a site without records the address is the module's first content. */
+  /** The activity's record. On a site without records, the address is the module's first content. */
   override recordOf(module: CourseModule): UrlRecord {
     return { ...super.recordOf(module), externalurl: module.contents?.[0]?.fileurl }
   }

@@ -49,7 +49,7 @@ export function subwikiBlockId(ids: RawIds): number | string | false {
   return subwikiid || (wikiid > 0 && `${wikiid}:${userid}:${groupid}`)
 }
 
-/** Within one wiki: by id when both have one, and otherwise by user and group. */
+/** Whether both name the same subwiki of one wiki: by id when both have one, otherwise by user and group. */
 export function isSameSubwiki(a: SubwikiIds, b: SubwikiIds): boolean {
   if (a.subwikiid && b.subwikiid) return a.subwikiid === b.subwikiid
   return a.userid === b.userid && a.groupid === b.groupid

@@ -38,7 +38,7 @@ export const wiki = defineActivity({
   run(qx) {
     const clear = () => qx.$qxaModWiki.clearSubwikiLists()
     qx.$qxEvents.on(qxCoreEventLogout, clear)
-    // The lists may lack names that could not be read while the site did not answer.
+    // Forgets the lists of subwikis, which lack names that could not be read while the site did not answer.
     qx.$qxEvents.on(qxCoreEventSiteBack, clear)
   },
 })

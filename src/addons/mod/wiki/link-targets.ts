@@ -42,8 +42,8 @@ export function editTarget({ params, courseId }: Link): Target {
 }
 
 /**
- * The link names only the subwiki's id. When that belongs to the wiki on screen, this adds the module
- * and the other ids, without which no screen would find the page while it waits.
+ * Completes a link, which names only the subwiki's id. When that belongs to the wiki on screen, this adds the
+ * module and the other ids, without which no screen would find the page while it waits.
  */
 async function findInWiki(
   qx: Services,

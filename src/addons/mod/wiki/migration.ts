@@ -1,7 +1,7 @@
 import type { Services } from '@/kernel/services'
 import type { Site } from '@/core/sites/site'
 
-/** Not declared, so only the databases of earlier versions have it. */
+/** The store of earlier versions. It is in no schema, so only their databases have it. */
 const oldStore = 'qxa_mod_wiki_new_pages'
 
 interface OldPage {

@@ -30,7 +30,7 @@ export function constructMap(pages: MapPage[]): LetterGroup[] {
   return groups
 }
 
-/** Sites write a section's edit link as a relative URL, which no link handler would take. */
+/** Makes sections' edit links absolute: sites write relative URLs, which no link handler would take. */
 export function replaceEditLinks(content: string, siteUrl: string): string {
   const beforeTarget = /<a\s(?:[^>]*\s)?href\s*=\s*["']?(?=edit\.php)/gi
   return content.trim().replace(beforeTarget, (start) => `${start}${siteUrl}/mod/wiki/`)

@@ -23,7 +23,7 @@ export class WikiPrefetch extends ActivityPrefetch {
     return [...this.getIntroFilesFromInstance(at.module, wiki), ...files]
   }
 
-  /** What cannot be listed is left out, and the size is then not a total. */
+  /** The size of the files and pages. What cannot be listed is left out, and the size is then not a total. */
   override async getDownloadSize(at: Place) {
     const [files, pages] = await Promise.all([
       this.getFiles(at).catch(ignore('list the files')),
@@ -55,7 +55,7 @@ export class WikiPrefetch extends ActivityPrefetch {
       this.#fetchOwners(id, siteId),
       this.getFiles(at).then((files) => this.queueFiles(at, files)),
       groups.getActivityGroupInfo(module.id, false, undefined, siteId),
-      // Links between pages find their course and their module with these.
+      // With these two reads, links between pages find their course and their module offline.
       course.getModuleBasicInfoByInstance(id, 'wiki', siteId).catch(ignore('read the module')),
       course.getModuleBasicInfo(module.id, siteId).catch(ignore('read the module')),
       course.getModule(module.id, courseId, undefined, false, false, siteId),

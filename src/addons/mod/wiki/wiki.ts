@@ -100,7 +100,7 @@ export class Wiki extends ActivityService<WikiRecord> {
     return pages?.find((page) => page.title.trim() === title.trim())?.id
   }
 
-  /** Like `findPage`, goes by the page list that was read last. */
+  /** Whether the title is in use. Like `findPage`, goes by the page list that was read last. */
   async isTitleUsed(ids: SubwikiIds, title: string, siteId?: string): Promise<boolean> {
     return !!(await this.findPage(ids, title, siteId))
   }
@@ -128,7 +128,7 @@ export class Wiki extends ActivityService<WikiRecord> {
     return answer.pageid || Promise.reject()
   }
 
-  /** Resolves with the page's id. The site creates a subwiki that has no id yet. */
+  /** Creates a page, and resolves with its id. This also creates a subwiki that has no id yet. */
   async newPageOnline(title: string, content: string, ids: SubwikiIds, siteId?: string) {
     const { subwikiid, wikiid, userid, groupid } = ids
     const place = subwikiid ? { subwikiid } : wikiid ? { wikiid, userid, groupid } : {}
@@ -167,7 +167,7 @@ export class Wiki extends ActivityService<WikiRecord> {
     return this.invalidate([this.listKeyOf(courseId)], siteId)
   }
 
-  /** A wiki's subwikis with their lists of pages and files. */
+  /** Invalidates a wiki's subwikis with their lists of pages and files. */
   async invalidateSubwikis(wikiId: number, siteId?: string): Promise<void> {
     const site = await this.site(siteId)
     this.#subwikiLists.delete(`${site.getId()}#${wikiId}`)
@@ -214,7 +214,7 @@ const withText =
     }
   }
 
-/** Reads name "no group" as -1, whereas a new page names it as 0. */
+/** The site's functions that read take -1 for "no group", whereas the one that adds a page takes 0. */
 function subwikiRequest({ wikiid, groupid, userid }: Owner, prefix: (wikiId: number) => string) {
   const data = { wikiid, groupid: groupid || -1, userid: userid || 0 }
   return { data, key: `${prefix(wikiid)}${data.groupid}:${data.userid}` }

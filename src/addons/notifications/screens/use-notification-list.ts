@@ -58,7 +58,7 @@ export function useNotificationList() {
       }
       return notifications
     } catch (error) {
-      // The list stays as it is, so "Load more" needs its pager again.
+      // The old list stays on screen, so "Load more" needs the old pager again.
       if (pager === own) pager = former
       throw error
     } finally {
@@ -82,7 +82,7 @@ export function useNotificationList() {
   const { data: list, isLoaded, refresh, retry } = screen
 
   async function loadMore() {
-    // A refresh meanwhile replaces the array, so a late page goes into one that is no longer shown.
+    // If a refresh replaces the array meanwhile, this page goes into the old one, which nobody sees.
     const shown = list.value
     try {
       shown?.push(...(await pager.next()))
@@ -91,7 +91,7 @@ export function useNotificationList() {
     }
   }
 
-  /** Showing a notification marks it as read, so an unseen list is read again once the user looks at it. */
+  /** Whether the user sees the list. If not, it loads only once they do, as that marks everything as read. */
   function isShown(): boolean {
     isOutdated = !isSeen()
     return !isOutdated

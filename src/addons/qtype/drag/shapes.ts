@@ -12,7 +12,7 @@ interface Size {
   height: number
 }
 
-/** Nothing for an unknown shape, unreadable coordinates, or a shape beyond the image. */
+/** Reads a shape. Gives nothing if it is unknown, lies beyond the image, or has unreadable coordinates. */
 export function readShape(name: string, coords: string, image: Size): Shape | undefined {
   if (name === 'circle') return readCircle(coords, image)
   if (name === 'rectangle') return readRectangle(coords, image)
@@ -51,7 +51,7 @@ function numbers(text: string, pattern: RegExp): number[] {
   return text.match(pattern)?.slice(1).map(Number) ?? []
 }
 
-/** Also false when `x` or `y` is undefined, because the coordinates could not be read. */
+/** Whether a point lies on the image. False if its coordinates could not be read. */
 function fits({ x, y }: Point, { width, height }: Size): boolean {
   return x <= width && y <= height
 }

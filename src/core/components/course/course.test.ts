@@ -95,7 +95,7 @@ test('offline, a module that the site was never asked for is found in the conten
   const byInstance = qx.$qxCourse.getModuleBasicInfoByInstance(Number(instance), 'page')
   expect(await byInstance).toMatchObject(found)
   await expect(qx.$qxCourse.getModuleBasicInfo(999)).rejects.toEqual(expect.any(String))
-  // The contents do not tell whether it is graded.
+  // The cached contents, in which the module is found offline, do not tell whether it is graded.
   await expect(qx.$qxCourse.getModuleBasicGradeInfo(mapsId)).rejects.toEqual(expect.any(String))
 })
 

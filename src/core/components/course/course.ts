@@ -32,13 +32,13 @@ type GradeField = 'advancedgrading' | 'grade' | 'gradecat' | 'gradepass' | 'outc
 /** How a module is graded; what is not set is false. */
 export type GradeInfo = { [Field in GradeField]: NonNullable<ModuleBasicInfo[Field]> | false }
 
-/** Reads the contents of courses. What is not found rejects with nothing. */
+/** Reads the contents of courses. Rejects, without a reason, if something is not found. */
 export class Course {
   readonly #contents = new InFlight<Promise<SectionRecord[]>>()
 
   constructor(private readonly qx: Services) {}
 
-  /** Modules may lack their contents, as a cached answer for other options may serve. */
+  /** Sections with their modules, some without `contents`: a cached answer for other options may serve. */
   async getSections(
     courseId: number,
     excludeModules = false,
@@ -222,7 +222,7 @@ export class Course {
       .catch((failure) => this.#findInContents(isWanted, failure, siteId))
   }
 
-  /** False for a module that is not graded. */
+  /** How a module is graded; false if it is not. */
   async getModuleBasicGradeInfo(moduleId: number, siteId?: string): Promise<GradeInfo | false> {
     const module = await this.#readBasicInfo(moduleId, siteId)
     const info: GradeInfo = {
@@ -258,7 +258,7 @@ export class Course {
     return Object.fromEntries(statuses.map((status) => [status.cmid, status]))
   }
 
-  /** Called after a view was reported: has the course screens reload if that may have completed the module. */
+  /** Has the course screens load again if a view, which was just reported, may have completed the module. */
   checkModuleCompletion(
     courseId: number,
     completion?: Pick<CompletionStatus, 'tracking' | 'state'>,

@@ -31,7 +31,7 @@ import type { CompletionStatuses, CourseModule, CourseSection } from './types'
 
 /**
  * What course screens, activities and links do with sections and modules. Where the user is asked or told
- * something, a declined question and a failure that was shown both reject with nothing.
+ * something, this rejects without a reason if they have declined, or have seen the failure already.
  */
 export class CourseHelper {
   readonly getSectionDownloadId = getSectionDownloadId
@@ -104,11 +104,11 @@ export class CourseHelper {
       redirect = target && { siteid: site.getId(), ...target }
     }
     if (!(await util.perform(find, 'qx.course.errorgetmodule'))) return Promise.reject()
-    // After the overlay has gone: an open editor may ask whether to leave.
+    // Only after the loading overlay has gone: an open editor may ask whether to leave.
     if (redirect) await navigation.go('redirect', redirect)
   }
 
-  /** With `restoreDownloads`, a download that was left running is followed and added to `downloads`. */
+  /** Updates a section's download status. With `restoreDownloads`, follows one that is still running. */
   async calculateSectionStatus(
     section: SectionEntry,
     courseId: number,
@@ -135,7 +135,7 @@ export class CourseHelper {
     return result
   }
 
-  /** Answers the downloads that were restored. */
+  /** Updates the status of all sections. Resolves with the running downloads that it follows again. */
   async calculateSectionsStatus(
     sections: SectionEntry[],
     courseId: number,
@@ -162,7 +162,7 @@ export class CourseHelper {
     }
   }
 
-  /** Asks the user when the download is large or of unknown size; rejects with nothing on a no. */
+  /** Asks before a download that is large or of unknown size. Rejects, without a reason, on a no. */
   async confirmDownloadSize(
     courseId: number,
     section: SectionEntry,
@@ -174,7 +174,7 @@ export class CourseHelper {
     await this.qx.$qxUtil.confirmDownloadSize(size)
   }
 
-  /** Downloads a section. The pseudo-section downloads all others, and fails only when all have ended. */
+  /** Downloads a section. "All sections" downloads all others, and fails only when all have ended. */
   async prefetch(section: SectionEntry, courseId: number, sections: SectionEntry[]): Promise<void> {
     if (!isAllSections(section)) return this.prefetchSection(section, courseId, true, sections)
     section.isDownloading = true
@@ -200,7 +200,7 @@ export class CourseHelper {
     }
     const download = this.startOrRestorePrefetch(section, result, courseId)
     if (singleDownload) {
-      // The pseudo-section has to follow.
+      // Updates the status of "All sections", which depends on this section's.
       this.calculateSectionsStatus(sections, courseId).catch(ignore('get the sections’ statuses'))
     }
     await download

@@ -7,7 +7,7 @@ import { qxFilepoolLinksStore, qxFilepoolPackagesStore } from '@/core/filepool/r
 import type { Site } from '@/core/sites/site'
 import { qxCoreCourseModulesStore } from './constants'
 
-/** The activities that old versions could download. The last one with linked files owns a module. */
+/** What old versions could download. A module belongs to the last of these that has files linked to it. */
 const components = ['qxaModBook', 'qxaModImscp', 'qxaModPage', 'qxaModResource']
 
 /** Moves the modules' download statuses to the file pool, unless that has a newer one. */

@@ -37,7 +37,7 @@ export interface ModuleScreen {
   /** The text of the download entry; empty when there is nothing to download. */
   timemodified: string
   statusObserver?: Observer
-  /** Only the newest fill counts. */
+  /** Tells which call of `fillContextMenu` is the newest: only that one counts. */
   filling?: Latest
   isDestroyed?: boolean
 }
@@ -62,7 +62,7 @@ export const statusIcons: Partial<Record<PackageStatus, string>> = {
   outdated: refreshOutline,
 }
 
-/** How long ago within the last week, else the date. */
+/** A time in words: how long ago within the last week, else the date. */
 export function describeTime(qx: Services, seconds: number): string {
   if (seconds <= 0) return ''
   const isRecent = siteTime(qx) - seconds < 7 * qxCoreSecondsDay
@@ -79,7 +79,7 @@ export function describeDownload(
   return t('qx.core.download')
 }
 
-/** In seconds; 0 when nothing is on the device. */
+/** When a module was downloaded, in seconds; 0 when nothing is on the device. */
 export async function getDownloadTime(
   { $qxFilepool: pool, $qxSite: site }: Services,
   { id }: CourseModule,

@@ -40,7 +40,7 @@ export function isOnCoursePage(module: CourseModule): boolean {
   return module.visibleoncoursepage !== 0
 }
 
-/** Hidden from students, or closed to this user. */
+/** Whether an item is hidden from students, or closed to this user. */
 export function isDimmed({ visible, uservisible }: CourseModule | CourseSection): boolean {
   return visible === 0 || uservisible === false
 }

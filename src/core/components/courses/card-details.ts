@@ -44,7 +44,7 @@ export function useCardDetails(listed: Courses, shown: Courses = listed) {
     }
   }
 
-  /** Makes a request only if a completion has invalidated the cached answer. */
+  /** Updates the courses' progress, with a request only if a completion has invalidated the cached answer. */
   async function readProgress() {
     const current = new Map((await service.getUserCourses()).map((course) => [course.id, course]))
     for (const course of listed() ?? []) {

@@ -30,7 +30,7 @@ export class CourseEntrance {
     private readonly url: string,
   ) {}
 
-  /** Answers whether the course can be opened now. The user has been told when it cannot. */
+  /** Gets the user into the course. Resolves to whether it can be opened; if not, the user has been told. */
   async enter(): Promise<boolean> {
     const enrolment = isGranted(this.qx.$qxCourses.getUserCourse(this.courseId))
     // If the site does not tell, open the course: its screen says what is wrong.

@@ -61,8 +61,8 @@ export class Courses {
   }
 
   /**
-   * Rejects when the user is not enrolled in the course. Callers at the same time, such as the cards
-   * of a dashboard, share one read of the list.
+   * One of the user's courses. Rejects when they are not enrolled in it. Callers at the same time, such as
+   * the cards of a dashboard, share one read of the list.
    */
   async getUserCourse(id: number | string, preferCache = false, siteId?: string): Promise<Course> {
     if (!id) return Promise.reject()
@@ -96,13 +96,13 @@ export class Courses {
     )
   }
 
-  /** Also finds a course in which the user is not enrolled, if they may read it. */
+  /** A course by its id, also one in which the user is not enrolled, if they may read it. */
   async getCourse(id: number, siteId?: string): Promise<Course> {
     const courses = await this.getCourses([id], siteId)
     return courses[0] ?? Promise.reject()
   }
 
-  /** Without a field, every course of the site. */
+  /** The courses with a value in one field; without a field, every course of the site. */
   async getCoursesByField(
     field = '',
     value: string | number = '',
@@ -117,7 +117,7 @@ export class Courses {
     return courses.toSorted(bySortOrder)
   }
 
-  /** Id 0 stands for the top level. */
+  /** A category and, with `addSubcategories`, those below it. Id 0 stands for the top level. */
   async getCategories(id: number, addSubcategories = false, siteId?: string): Promise<Category[]> {
     const site = await this.#site(siteId)
     return site.read(
@@ -161,13 +161,13 @@ export class Courses {
     return instanceinfo
   }
 
-  /** Rejects with an `InvalidKey` when the key is missing or wrong. */
+  /** Enrols the user in a course. Rejects with an `InvalidKey` when the key is missing or wrong. */
   async selfEnrol(courseid: number, password = '', instanceid?: number): Promise<true> {
     const siteId = this.qx.$qxSite.getId()
     const params: CallParams = { courseid, password, ...(instanceid && { instanceid }) }
     const writing = this.qx.$qxSite.write('enrol_self_enrol_user', params)
     const { status, warnings } = await writing.catch(async (failure) => {
-      // The site may have enrolled the user, and its answer be lost.
+      // If this is no refusal, the site may have enrolled the user, and only its answer was lost.
       const isEnrolled = !isRefusal(failure) && (await this.#isEnrolledNow(courseid, siteId))
       return isEnrolled ? { status: true, warnings: [] } : Promise.reject(failure)
     })
@@ -272,7 +272,7 @@ export class Courses {
     return this.#invalidate(cacheKeys.userCourses, siteId)
   }
 
-  /** `ids` must have the same order as in the call of `getCourses`, since the cache key contains them. */
+  /** Invalidates an answer of `getCourses`. `ids` need that call's order, as the cache key contains them. */
   invalidateCourses(ids: number[], siteId?: string): Promise<void> {
     return this.#invalidate(cacheKeys.courses(ids), siteId)
   }

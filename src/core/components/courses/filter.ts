@@ -18,7 +18,7 @@ export function filterByName<C extends Course>(
   return courses.filter(({ fullname }) => fold(texts.plain(fullname)).includes(wanted))
 }
 
-/** Japanese keyboards write letters and digits in two widths. */
+/** A text for comparing: lower case, in one width. Japanese keyboards write letters and digits in two. */
 function fold(text: string): string {
   return text.normalize('NFKC').toLowerCase()
 }

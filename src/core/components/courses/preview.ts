@@ -30,7 +30,8 @@ export class CoursePreview {
   ) {}
 
   /**
-   * Rejects only once the user has logged out. If the course cannot be read, the listed record describes it.
+   * Reads the course and how the user stands to it. If it cannot be read, the listed record describes it.
+   * Rejects only once the user has logged out.
    */
   async read(): Promise<CourseStanding> {
     const { $qxCourses: courses } = this.qx
@@ -70,7 +71,7 @@ export class CoursePreview {
     delegate.clearCoursesHandlers(id)
   }
 
-  /** A site may take a while to list a new enrolment. Gives up silently. */
+  /** Waits until the site lists a new enrolment, which may take a while. Gives up silently. */
   async waitForEnrolment(isCancelled: () => boolean): Promise<void> {
     const { $qxCourses: courses } = this.qx
     const start = performance.now()
@@ -93,7 +94,7 @@ export class CoursePreview {
     }
   }
 
-  /** Guest access that needs a password is not supported. */
+  /** Whether guests can enter the course. Guest access that needs a password is not supported. */
   async #isOpenToGuests(methods: EnrolmentMethod[]): Promise<boolean> {
     const { $qxCourses: courses } = this.qx
     const guest = methods.findLast(({ type }) => type === 'guest')

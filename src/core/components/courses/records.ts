@@ -31,7 +31,7 @@ export function toOptionMaps({ courses }: OptionsAnswer): OptionMapsByCourse {
   )
 }
 
-/** Courses without a sort order come last, the newest first. */
+/** Compares courses by their sort order. Those without one come last, the newest first. */
 export function bySortOrder(a: Course, b: Course): number {
   if (a.sortorder === undefined) return b.sortorder === undefined ? b.id - a.id : 1
   return b.sortorder === undefined ? -1 : a.sortorder - b.sortorder

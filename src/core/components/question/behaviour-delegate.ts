@@ -45,7 +45,7 @@ export class QuestionBehaviourDelegate extends HandlerRegistry<QuestionBehaviour
     return this.get(name)?.handleQuestion(question)
   }
 
-  /** Works for any site, whichever is current. */
+  /** The question's state after these answers. Works for any site, not only the current one. */
   async determineQuestionState(
     behaviour: string,
     component: string,

@@ -7,7 +7,7 @@ export type ComponentLoader = () => Promise<{ default: Component }>
 export class QuestionComponents {
   readonly #loaders = new Map<string, ComponentLoader>()
 
-  /** The first registration of a name stays. */
+  /** Registers a component. If the name is taken, the first one stays. */
   register(name: string, load: ComponentLoader) {
     if (!this.#loaders.has(name)) this.#loaders.set(name, load)
   }

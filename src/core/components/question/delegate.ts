@@ -51,7 +51,7 @@ export class QuestionDelegate extends HandlerRegistry<QuestionTypeHandler> {
     return this.get(`qtype_${question.type}`)?.getDirectiveName(question)
   }
 
-  /** Without a handler, stored answers cannot be judged, and so must not be discarded. */
+  /** Whether there is a handler to judge stored answers. Without one, they must not be discarded. */
   canJudge(question: Question): boolean {
     return !!this.#handlerOf(question)
   }

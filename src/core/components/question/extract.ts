@@ -87,7 +87,7 @@ export function extractQuestionInfoBox(question: ShownQuestion, selector: string
   extractLastBox(question, selector, 'infoHtml')
 }
 
-/** Skips the formulation: the teacher's text in it may use the same classes. */
+/** Moves a box to a field of the record. Skips the formulation: a teacher's text may use the same classes. */
 function extractLastBox(
   question: ShownQuestion,
   selector: string,
@@ -103,7 +103,7 @@ function extractLastBox(
 
 const scriptElement = /<script[^>]*>[^]*?<\/script>/g
 
-/** The scripts never run; only the data that they would initialise the question with is read. */
+/** Moves the scripts out of a question's HTML. They never run: only the data that they would use is read. */
 export function extractQuestionScripts(question: ShownQuestion) {
   const scripts = question.html.match(scriptElement) ?? []
   question.html = question.html.replace(scriptElement, '')

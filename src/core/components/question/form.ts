@@ -47,7 +47,7 @@ export function loadLocalAnswersInHtml(question: ShownQuestion) {
   })
 }
 
-/** Sets attributes, since properties are not serialised. */
+/** Writes an answer into a control's attributes, since its properties are not serialised. */
 function writeAnswer(control: AnswerControl, value: AnswerValue) {
   if (control instanceof HTMLTextAreaElement) control.textContent = String(value)
   else if (control instanceof HTMLSelectElement) selectOption(control, String(value))

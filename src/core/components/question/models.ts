@@ -108,7 +108,7 @@ export function multiChoiceDirective(question: Question) {
 function readChoice(root: Element, input: HTMLInputElement): Choice | undefined {
   const label = findLabel(root, input)
   if (!label) return undefined
-  // Links that only work with the site's own script, such as "Clear my choice".
+  // Unwraps links that only work with the site's own script, such as "Clear my choice".
   unwrapLinks(label, 'a[href="#"], a:not([href])')
   const choice = { ...toControl(input), checked: input.checked, text: label.innerHTML }
   if (!input.checked) return choice

@@ -23,7 +23,7 @@ export interface PreparedQuestion {
   behaviourComponents: Component[]
 }
 
-/** The stored answers are unreadable. Without them, the question would overwrite them at the next save. */
+/** Thrown when the stored answers are unreadable: shown without them, the question would overwrite them. */
 export class StoredAnswersError extends ExpectedError {}
 
 /** The attempt whose stored answers are to be shown. */

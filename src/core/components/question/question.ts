@@ -69,7 +69,7 @@ export class Questions {
     await (await this.#database(siteId)).insertEach(qxQuestionAnswersStore, records)
   }
 
-  /** Rejects when there is none. */
+  /** An answer that is stored on the device. Rejects when there is none. */
   async getAnswer(component: string, attemptId: number, name: string, siteId?: string) {
     const database = await this.#database(siteId)
     return database.get<StoredAnswer>(qxQuestionAnswersStore, [component, attemptId, name])
@@ -130,7 +130,7 @@ export class Questions {
     await (await this.#database(siteId)).insert(qxQuestionStore, record)
   }
 
-  /** Rejects when no state was worked out on the device; the site's state applies then. */
+  /** The state that was worked out on the device. Rejects when there is none: the site's applies then. */
   async getQuestion(component: string, attemptId: number, slot: number, siteId?: string) {
     const database = await this.#database(siteId)
     return database.get<StoredQuestion>(qxQuestionStore, [component, attemptId, slot])

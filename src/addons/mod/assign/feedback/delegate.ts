@@ -18,7 +18,7 @@ export interface FeedbackHost extends PluginHost {
 
 /** An edit becomes a draft that the handler holds until it goes out with the grade. */
 export interface FeedbackHandler extends PluginHandler<SubmissionStatus> {
-  /** `inputData` is the edit form's or, for the grading form, the prepared data. */
+  /** `inputData` has the controls of the edit form or, when the grading form asks, the data to send. */
   hasDataChanged?(
     assign: Assignment,
     plugin: Plugin,
@@ -74,7 +74,7 @@ export class FeedbackDelegate extends PluginRegistry<SubmissionStatus, FeedbackH
     return plugins.some(mayHaveDraft) && compare()
   }
 
-  /** Resolves to whether the form gave a draft. */
+  /** Keeps the form's input as a draft. Resolves to whether there was any to keep. */
   async saveFeedbackDraft(
     assignId: number,
     userId: number,

@@ -10,7 +10,7 @@ export interface ContainerProps {
   edit?: boolean
 }
 
-/** What a container decides, once, when it is placed. A plug-in without a name has no `host`, and is not shown. */
+/** Chooses the component for a plug-in, once. A plug-in without a name has no `host`, and is not shown. */
 export function placePlugin<Owner>(
   registry: PluginRegistry<Owner, PluginHandler<Owner>>,
   { assign, submission, plugin, edit = false }: ContainerProps,

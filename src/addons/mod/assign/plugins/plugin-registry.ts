@@ -7,11 +7,11 @@ import type { Assignment, Plugin, PluginSubtype, Submission } from '../wire'
 
 export type Awaitable<T> = T | Promise<T>
 
-/** The reactive record that a container shares with a plug-in's component, as the prop `host`. */
+/** What the component of a plug-in gets as its prop `host`. It is reactive, and shared with the screen. */
 export interface PluginHost {
   assign: Assignment
   submission: Partial<Submission>
-  /** With its name for display. */
+  /** The plug-in, with its name for display. */
   plugin: Plugin & { name: string }
   configs: Record<string, string | undefined>
   assignComponent: string
@@ -42,9 +42,9 @@ export abstract class PluginRegistry<
   H extends PluginHandler<Owner>,
 > extends HandlerRegistry<H> {
   abstract readonly subtype: PluginSubtype
-  /** Followed by the type and ".pluginname". */
+  /** The start of the language keys of the plug-ins' names. The type and ".pluginname" follow. */
   protected abstract readonly keyPrefix: string
-  /** Remote add-ons add theirs. */
+  /** The components that show plug-ins, by name. Remote add-ons add theirs. */
   readonly components = new Map<string, Component>()
 
   registerHandler(_addon: string, pluginType: string, handler: HandlerSource<H>): boolean {

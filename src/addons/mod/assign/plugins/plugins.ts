@@ -50,7 +50,7 @@ export function getSubmissionPluginAttachments({ fileareas = [] }: Plugin) {
     }))
 }
 
-/** With `keepUrls` the placeholders of embedded files stay as they are. */
+/** A plug-in's text. With `keepUrls`, the placeholders of its embedded files stay as they are. */
 export function getSubmissionPluginText(plugin: Plugin, keepUrls = false): string {
   const text = (plugin.editorfields ?? []).map(({ text }) => text).join('')
   return keepUrls ? text : withFileUrls(plugin, text)
@@ -64,7 +64,7 @@ export function withPlaceholders(plugin: Plugin, text: string): string {
   return restorePluginfileUrls(text, plugin.fileareas?.[0]?.files)
 }
 
-/** Ignores how embedded files are addressed, and that a textarea normalises line breaks. */
+/** Whether two texts are the same. Embedded files may have other addresses, and line breaks another form. */
 export function isSameText(plugin: Plugin, a: string, b: string): boolean {
   const normalise = (text: string) => withPlaceholders(plugin, text).replace(/\r\n?/g, '\n')
   return normalise(a) === normalise(b)

@@ -17,7 +17,7 @@ export async function confirmUpload(
     await qx.$qxFileUploaderHelper.confirmUploadFile(bytes, true, allowOffline)
     return true
   } catch (failure) {
-    // Declining rejects with nothing.
+    // There is no failure to show if the user has declined: the question then rejects without a reason.
     if (failure) util.showErrorModalDefault(failure, 'qx.core.error')
     return false
   }

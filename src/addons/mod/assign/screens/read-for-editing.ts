@@ -30,7 +30,7 @@ export async function readForEditing(
   return { assign, courseId, submission: submissionOf(assign, status), shown }
 }
 
-/** If the site does not answer, the cached status will do, unless it has texts to edit: they are filtered. */
+/** If the site does not answer, the cached status will do, unless it has texts, which are filtered. */
 async function readStatus(qx: Services, assign: Assignment) {
   const { $qxaModAssign: assigns, $qxaModAssignSubmissionDelegate: plugins } = qx
   const userId = qx.$qxSite.getUserId()
@@ -41,7 +41,7 @@ async function readStatus(qx: Services, assign: Assignment) {
   return plugins.canEditSubmissionOffline(assign, submissionOf(assign, status)) ? status : reading
 }
 
-/** Nothing when the site fails, or does not answer in time. */
+/** The status that is being read; nothing when the site fails, or does not answer in time. */
 function unlessFailed(qx: Services, reading: Promise<SubmissionStatus>) {
   return qx.$qxSite.unlessSilent(reading).catch(ignore('read the texts as they were written'))
 }

@@ -25,7 +25,7 @@ export type Grading = NonNullable<Awaited<ReturnType<typeof readGrading>>>
  */
 export async function readReview(qx: Services, subject: Subject & { submitId: number }) {
   const { assign, courseId: courseid, submitId: userid } = subject
-  // Read side by side; `readGrading` then has it from the cache.
+  // Starts this read together with the next one; `readGrading` then has it from the cache.
   qx.$qxCourse.getModuleBasicGradeInfo(assign.cmid).catch(ignore('read how it is graded'))
   const reading = readNewGrade(qx, assign, { courseid, userid })
   await qx.$qxSite.unlessSilent(reading).catch(ignore('read the current grade'))

@@ -53,8 +53,8 @@ export async function readList(
 }
 
 /**
- * Resolves with the first rows. Submissions that have changed since their grading join them later,
- * because each takes a request.
+ * Finds the submissions that need grading, and resolves with the first ones. Those that have changed since
+ * their grading join them later, because each takes a request.
  */
 async function findUngraded<Row extends ListEntry>(
   qx: Services,
@@ -65,7 +65,7 @@ async function findUngraded<Row extends ListEntry>(
   const shown = shallowReactive([...found])
   const first = Promise.withResolvers<void>()
   const check = async (row: Row) => {
-    // The site refuses the status of somebody who has left.
+    // The site refuses the status of somebody who has left the course. Their row is left out.
     if (!(await lookUp(hasChangedSinceGrading(qx, row, id)))) return
     found.add(row)
     shown.splice(0, shown.length, ...rows.filter((each) => found.has(each)))

@@ -150,7 +150,7 @@ async function readSubmitter(
     : qx.$qxUser.getPerson(submitId, courseId)
 }
 
-/** A name and a picture are all that is needed, so a stored user will do. */
+/** Reads a person's name and picture, for which a stored user will do. */
 function readPerson({ $qxUser: users }: Services, id: number, courseId: number): Promise<Person> {
   return users.getProfile(id, courseId, true)
 }

@@ -57,7 +57,7 @@ export function useReview() {
     return assigns.invalidateAssignment(courseId, data.value?.details.assign)
   }
 
-  /** Asks before it drops changes, since a refresh fills the form anew. */
+  /** Refreshes the screen, which fills the form anew. Asks first if that would drop changes. */
   async function refreshUnlessTyped() {
     if (!(await editing.mayDrop())) return
     input.markSaved()
@@ -124,7 +124,7 @@ export function useReview() {
   return { ...screen, refresh, form, tab, submitGrade }
 }
 
-/** Undefined for a text that is no number, or one out of range. */
+/** The grade that was typed; undefined if it is no number, or out of range. */
 function gradeToSend(
   typed: number | string,
   { scale, maxGrade }: Grading,

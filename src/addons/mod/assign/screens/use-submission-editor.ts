@@ -32,7 +32,7 @@ export function useSubmissionEditor(getInput: () => InputData) {
   let saving: Promise<unknown> | undefined
   let isDestroyed = false
 
-  /** With drafts the statement is accepted when submitting. */
+  /** The statement to accept when saving. If submissions start as drafts, it is accepted when submitting. */
   const statement = computed(() => {
     const assign = work.value?.assign
     return assign?.requiresubmissionstatement && !assign.submissiondrafts
@@ -46,7 +46,7 @@ export function useSubmissionEditor(getInput: () => InputData) {
     void editing.leave()
   })
 
-  // Not later: by then the form's controls are gone.
+  // Before the unmounting, since the form's controls are gone after it.
   onBeforeUnmount(async () => {
     isDestroyed = true
     const input = getInput()
@@ -92,7 +92,7 @@ export function useSubmissionEditor(getInput: () => InputData) {
       return
     const send = () => sync.saveSubmission(own, input)
     if (!(await editing.save(send, 'qxa.mod_assign.errorsavesubmission'))) return
-    // Before the event, upon which the assignment's page synchronises.
+    // Before the event, which makes the assignment's page synchronise: the open form would hold that back.
     release?.()
     const event = ownEvent(qx, assign.id, submission.id)
     qx.$qxEvents.trigger(qxaModAssignSubmissionSavedEvent, event)

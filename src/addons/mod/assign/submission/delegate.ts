@@ -23,11 +23,11 @@ export interface SubmissionHandler extends PluginHandler<ShownSubmission> {
   /** Whether a cached answer, whose texts the site has filtered, is good enough to edit. */
   canEditOffline?(...of: Of): boolean
   hasDataChanged?(...args: [...Of, inputData: InputData]): Awaitable<boolean>
-  /** Bytes. */
+  /** The size of what an edit would upload, in bytes. */
   getSizeForEdit?(...args: [...Of, inputData: InputData]): Awaitable<number>
   /**
-   * `offline` is false for data that is sent now; for data that waits it is the way to keep files. `siteId`
-   * need not be the current site, which the user may have left meanwhile.
+   * Adds the plug-in's input to the data to save. `offline` is false for data that is sent now; for data that
+   * waits it stores the files. `siteId` need not be the current site, which the user may have left meanwhile.
    */
   prepareSubmissionData?(
     ...args: [
@@ -39,7 +39,7 @@ export interface SubmissionHandler extends PluginHandler<ShownSubmission> {
       siteId: string,
     ]
   ): unknown
-  /** The edit screen is gone. */
+  /** Called when the edit screen has closed, to delete its temporary files. */
   clearTmpData?(...args: [...Of, inputData: InputData]): void
   /** Turns its part of the waiting data into data to send, under the same keys. */
   prepareSyncData?(
@@ -62,7 +62,7 @@ export class SubmissionDelegate extends PluginRegistry<ShownSubmission, Submissi
   protected readonly keyPrefix = 'qxa.mod_assign_submission_'
   protected override readonly kind = 'submission plug-in'
 
-  /** Resolves with the names of the plug-ins. */
+  /** The names of the plug-ins that the application cannot edit. */
   async getUnsupportedEditPlugins(plugins: Plugin[]): Promise<string[]> {
     const supported = await Promise.all(
       plugins.map(({ type }) => this.isPluginSupportedForEdit(type)),
@@ -134,7 +134,7 @@ export class SubmissionDelegate extends PluginRegistry<ShownSubmission, Submissi
       this.get(plugin.type)?.clearTmpData?.(assign, submission, plugin, input)
   }
 
-  /** Rejects with nothing when no plug-in takes a part of the waiting data, which would be lost. */
+  /** Turns waiting data into data to send. Rejects, without a reason, if that would lose all of it. */
   async preparePluginSyncData(
     assign: Assignment,
     submission: ShownSubmission,

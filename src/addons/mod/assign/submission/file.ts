@@ -52,7 +52,7 @@ export class FileHandler implements SubmissionHandler {
     const edited = this.#edited(input)
     const waiting = await this.qx.$qxaModAssignOffline.getSubmission(assign.id, submission.userid)
     const stored = storedFilesOf(waiting?.plugindata)
-    // Counts files that are gone from the device, too. The form lacks them, and can so be saved without them.
+    // Files that are gone from the device count, too: the form lacks them, so it can be saved without them.
     const count = stored
       ? stored.online.length + stored.offline
       : getSubmissionPluginAttachments(plugin).length
@@ -133,7 +133,7 @@ export class FileHandler implements SubmissionHandler {
     )
   }
 
-  /** The list that the edit screen changes in place. */
+  /** The form's list of files, which the edit screen changes in place. */
   #edited(input: InputData, siteId?: string): Attachment[] {
     return this.qx.$qxFileSession.getFiles(qxaModAssignComponent, String(input[filesField]), siteId)
   }

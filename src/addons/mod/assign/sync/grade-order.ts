@@ -39,7 +39,7 @@ export function addToWaiting(given: WaitingGrade, waiting: WaitingGrade[]): Wait
       isSameTeam(other, given) &&
       other.timemodified > orderOf(earlier ?? other),
   )
-  // Later than all others, even if the device's clock was set back.
+  // The new grade gets a later time than all others, even if the device's clock was set back.
   const others = waiting.filter((each) => each !== earlier)
   const latest = Math.max(0, ...others.map(({ timemodified }) => timemodified))
   const timemodified = Math.max(given.timemodified, latest + 1)

@@ -41,7 +41,7 @@ async function give(...work: Parameters<typeof openForm>) {
   return (await openForm(...work))()
 }
 
-/** Resolves with what "Save" does. */
+/** Opens the grading form and fills it in. Resolves with what "Save" does. */
 async function openForm(grade: number, comment?: string, outcomes = {}) {
   const assign = await app.qx.$qxaModAssign.getAssignment(item.courseid, drawing)
   const subject = { assign, courseId: item.courseid, submitId: oliver }
@@ -99,7 +99,7 @@ test('the grade of somebody who may not read the gradebook is sent, also when it
   expect((await onSite()).grade).toBe(75)
 })
 
-/** The site does not offer a function. */
+/** Takes one of its functions from the site. */
 async function withdraw(missing: string) {
   const site = await app.qx.$qxSitesManager.getSite()
   const isOffered = site.wsAvailable.bind(site)

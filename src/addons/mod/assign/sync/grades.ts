@@ -122,7 +122,7 @@ export async function toSave(
   }
 }
 
-/** Rejects with the reason why a form was not saved. After a refusal, saving again replaces a newer grade. */
+/** Rejects with the reason why a form was not saved. If that is a newer grade, saving again replaces it. */
 function tellOfNewer({ $qxLang: language }: Services, failure: unknown): Promise<never> {
   if (!isRefusal(failure)) return Promise.reject(failure)
   const reason = textOfFailure(failure)
@@ -210,7 +210,7 @@ export class GradeSender {
         const name = await nameParticipant(qx, { assign, courseId, siteId }, userid)
         const reason = qx.$qxLang.instant('qxa.mod_assign.warningsubmissionmodified')
         if (!waiting.isHeldBack) await saveProgress({ isHeldBack: true })
-        // The advice keeps the grade on the device: its grader can read the new work, and save it again.
+        // With this advice, the grade stays on the device: its grader can read the new work and save again.
         return refuseWrite(`${escapeHTML(name)}: ${reason}`, 'qx.core.warningtextrefused')
       }
       await this.#sentGrades.add(values)
@@ -226,7 +226,7 @@ export class GradeSender {
   }
 }
 
-/** A grader may have graded many participants, and has to find the one whose grade was given up. */
+/** The graded participant's name, for a warning: a grader may have graded many, and has to find this one. */
 export async function nameGrade(
   qx: Services,
   assign: Assignment,

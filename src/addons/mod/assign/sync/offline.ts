@@ -12,7 +12,7 @@ export const qxaModAssignSubmissionsGradeStore = 'qxa_mod_assign_submissions_gra
 
 const keyPath = ['assignmentid', 'userid']
 
-/** Relative to the site's folder. */
+/** The folder of the files of waiting submissions, relative to the site's folder. */
 export const filesFolder = 'offlineassign'
 
 export const submissionsSchema: StoreSchema = {
@@ -47,7 +47,7 @@ export interface WaitingSubmission extends Key {
   onlinetimemodified: number
   /** The `digestOf` that submission, which stays the same if a teammate only submits it for grading. */
   basedOn?: string
-  /** Records of earlier versions have that digest among these instead. */
+  /** In place of `basedOn` in records of earlier versions: several digests, one of them that submission's. */
   unconfirmed?: string[]
   /** The site has refused a file or a text, so the user may edit this although it is submitted. */
   isRefused?: boolean
@@ -107,7 +107,7 @@ export interface WaitingGrade extends GradingValues, GradeBase {
   timemodified: number
   /** An earlier grade for the whole team, which is sent before this one of a single member. */
   teamGrade?: WaitingGrade
-  /** It was sent when the site's grades had the times above, but no answer came. */
+  /** The grade was sent, but no answer came. `onlinegradedat` has the time of the site's grade before. */
   isUnconfirmed?: boolean
   /** The graded work was replaced. The grade waits until the new one was read, and delays no other grade. */
   isHeldBack?: boolean
@@ -115,7 +115,7 @@ export interface WaitingGrade extends GradingValues, GradeBase {
   isSaved?: boolean
 }
 
-/** Relative to the site's folder. Each plug-in keeps its files in a subfolder. */
+/** The folder of a waiting submission, below the site's. Each plug-in keeps its files in a subfolder. */
 export function getSubmissionFolder({ assignmentid, userid }: Key): string {
   return `${filesFolder}/${assignmentid}/${userid}`
 }
@@ -173,7 +173,7 @@ export class AssignOffline {
     return this.submissions.find({ assignmentid, userid: userId || this.qx.$qxSite.getUserId() })
   }
 
-  /** For display only: a failed read resolves with nothing. */
+  /** The waiting grade, for display only: resolves with nothing if it cannot be read. */
   getSubmissionGrade(assignmentid: number, userid: number, siteId?: string) {
     return this.grades.find({ assignmentid, userid }, siteId).catch(ignore('read the stored grade'))
   }

@@ -13,19 +13,19 @@ export class SentGrades {
     private readonly siteId?: string,
   ) {}
 
-  /** Also those that a participant has got with the whole team. */
+  /** The sent grades of a participant, with those that went to the whole team. */
   async list(graded: Graded): Promise<SentGrade[]> {
     const journal = await this.qx.$qxaModAssignSync.journal(this.siteId)
     const lists = [keyOf(graded), teamKeyOf(graded)].map((key) => journal.listSent<SentGrade>(key))
     return (await Promise.all(lists)).flat()
   }
 
-  /** Call it before the grade is sent. */
+  /** Notes a grade. Call it before the grade is sent. */
   add(values: GradingValues & Graded): Promise<void> {
     return this.#note('addSent', values)
   }
 
-  /** Call it when the site has answered. Forgets earlier grades, which the site no longer has. */
+  /** Notes that a grade has arrived, and forgets earlier ones, which the site no longer has. */
   settle(values: GradingValues & Graded): Promise<void> {
     return this.#note('settleSent', values)
   }

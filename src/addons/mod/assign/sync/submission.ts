@@ -66,7 +66,7 @@ export class SubmissionSender {
     const { waiting, files, note } = work
     const site = await this.#look(work)
     const prepare = site.finding === 'arrived' ? undefined : work.prepare
-    // A reopened attempt is empty until it is saved.
+    // A reopened attempt is empty until it is saved, and so cannot be submitted.
     const canSubmit = !site.hasSubmitted && (!!prepare || site.shown.status !== reopened)
     const submits = !!assign.submissiondrafts && waiting.submitted && canSubmit
     if (!prepare && !submits) return
@@ -103,7 +103,7 @@ export class SubmissionSender {
       const { taken, untaken } = splitByPlugins(assign, waiting.plugindata, current)
       if (Object.keys(untaken).length) {
         const reason = qx.$qxLang.instant('qxa.mod_assign.errorpartnottaken')
-        // An empty attempt must not be handed in instead.
+        // If only plug-ins that are switched off had content, no empty attempt must be handed in instead.
         const isNothingLeft = isEmptyWork(taken) && !isEmptyWork(untaken)
         if (isNothingLeft || !Object.keys(taken).length) return refuseWrite(reason)
         await discardPart({ ...waiting, plugindata: untaken }, reason)
@@ -201,7 +201,7 @@ export function whyUnread(failure: unknown): string | undefined {
   return isUnread ? textOfFailure(failure) : undefined
 }
 
-/** Names the submission in the journal. */
+/** The submission's key in the journal. */
 const keyOf = ({ id }: Assignment) => `submission#${id}`
 
 /**

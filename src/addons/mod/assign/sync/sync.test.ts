@@ -203,7 +203,7 @@ test('an edit after a save during which the application ended is no conflict', a
     logged.push(...(await database.getAll<object>(qxCoreUnfinishedSavesStore)))
   })
   await write(work)
-  // What the save has logged before its call is all that is left.
+  // As if the application had ended during the save: only what that had logged before its call is left.
   expect(logged).toHaveLength(1)
   await database.insert(qxCoreUnfinishedSavesStore, logged[0])
   app.goOffline()
@@ -353,7 +353,7 @@ test('a file that replaces a waiting one of the same name keeps that name', asyn
   await expectSubmitted()
 })
 
-/** From another device, with the words and the file names of the waiting work. */
+/** Saves a submission from another device, with the same words and file names as the waiting work. */
 async function saveElsewhere() {
   const files = [await pickedFile(app.qx, 'a.txt', 'Newer'), await pickedFile(app.qx, 'b.txt')]
   await app.qx.$qxaModAssign.saveSubmissionOnline(item.instance, {

@@ -68,7 +68,7 @@ export class AssignSync extends ActivitySync<AssignItem> {
     const prepare = (keepFiles: KeepFiles | false) =>
       plugins.prepareSubmissionPluginData(assign, submission, input, keepFiles, userid, siteId)
     const build = async (earlier: WaitingSubmission, keepFiles: KeepFiles) => ({
-      // If content waits, the form was filled from that, and lacks newer work. So its base is kept.
+      // If content waits, the form was filled from that, not from newer work: keeps what that was based on.
       ...earlier,
       ...{ isSaved: false, isSubmitted: false, isRefused: false },
       submitted: !assign.submissiondrafts || earlier.submitted,
@@ -197,11 +197,11 @@ export class AssignSync extends ActivitySync<AssignItem> {
       ...taken,
     })
     const send = async () => {
-      // Joins content that already waits, and is sent with it soon.
+      // Keeps this save, too, if earlier content waits: both are sent together soon.
       if (hasPluginData(await findEarlier())) return Promise.reject()
       const files: Attachment[] = []
       const waiting = await keep(async (_folder, added) => {
-        // The files are not copied for this, since the disk may be full.
+        // Names the files without copying them, since this record is only sent, and the disk may be full.
         files.push(...added)
         return { online: [], offline: added.length }
       })

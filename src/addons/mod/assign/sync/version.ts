@@ -14,7 +14,6 @@ import {
   type PluginData,
   type ShownSubmission,
 } from '../plugins/plugins'
-import type { SiteFile } from '../wire'
 import { partsOfPlugins } from './offline'
 
 /** What a submission says, as far as it is saved: its text, and its files by their content. */
@@ -36,7 +35,7 @@ export async function toVersion(
   }
 }
 
-/** Whether a submission of the site says this. The site may have cleaned the markup. */
+/** Whether a submission on the site has this text and these files. The site may have cleaned the markup. */
 export async function says(
   qx: Services,
   siteId: string,

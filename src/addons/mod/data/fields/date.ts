@@ -8,7 +8,7 @@ import type { Content, FieldHandler } from './types'
 
 const subfields = ['year', 'month', 'day']
 
-/** As a date input has it, such as "2017-05-07"; empty when there is none. */
+/** A date as the browser's date input has it, such as "2017-05-07"; empty when there is none. */
 export function toIsoDate(seconds?: string | number | null): string {
   const date = new Date(Number(seconds) * 1000)
   return seconds && !Number.isNaN(date.getTime()) ? date.toISOString().slice(0, 10) : ''

@@ -26,8 +26,8 @@ export function searchByText(field: Field, inputs: Inputs): SearchParameter[] | 
 }
 
 /**
- * Leaves out empty values, unless the field had one on the site or in a waiting edit: the site keeps what an
- * edit does not mention.
+ * The values to send. An empty one is left out unless the field had one on the site or in a waiting edit: the
+ * site keeps what an edit does not mention.
  */
 export function toSend(values: EditValue[], original?: Content): EditValue[] | false {
   const wasFilled = original?.content || original?.content1 || original?.isWaiting

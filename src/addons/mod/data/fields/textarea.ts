@@ -10,7 +10,7 @@ const htmlFormat = 1
 
 const embeddedFiles = (value?: Content) => value?.files?.filter(isOnlineAttachment) ?? []
 
-/** On the site a text can also be written in Markdown, or as plain text. */
+/** The format of a text: on the site it can also be written in Markdown, or as plain text. */
 const formatOf = (value?: Content) => Number(value?.content1 || htmlFormat)
 export const isHtml = (value?: Content) => formatOf(value) === htmlFormat
 

@@ -33,7 +33,7 @@ export async function readGroups(
   return { groupInfo, groupid }
 }
 
-/** One page of entries with what waits for them. Those added offline stand on top of every page. */
+/** One page of entries with what waits for them. Entries added offline stand on top of every page. */
 export async function readPage(
   qx: Services,
   database: DatabaseRecord,

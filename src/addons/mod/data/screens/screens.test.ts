@@ -398,7 +398,7 @@ test('a database that is not open yet says so, and offers nothing', async () => 
   await app.openActivity(modules.species)
   await see(/not available until/)
   await expect.element(button(/Search|Add entries/)).not.toBeInTheDocument()
-  // The site would refuse to list the fields, and the screen would then say that it is out of date.
+  // The site refuses the fields of a closed database, and the screen would say that it is out of date.
   expect(await practiceSite.requests('mod_data_get_fields')).toEqual([])
 })
 

@@ -37,7 +37,7 @@ export function useEditor(params: DataParams, form: Readonly<Ref<HTMLFormElement
   let entryId = params.entryid
   /** The same for every attempt to save, so that an entry whose answer was lost is found again. */
   let newEntryId: number | undefined
-  /** The form was built anew with what the user had typed, and so looks unchanged. */
+  /** Whether the form was built anew with what the user had typed, and so looks unchanged. */
   let isRebuilt = false
   /** What the fields of a new entry held when a phone discarded the tab, as it may while a picture is taken. */
   let typed = ''
@@ -50,7 +50,7 @@ export function useEditor(params: DataParams, form: Readonly<Ref<HTMLFormElement
     if (siteid === siteId && offlineentryid && offlineentryid === entryId) entryId = entryid
   })
 
-  // The form then adds what it was to change.
+  // If somebody deletes the entry while it is edited, saving the form adds a new one.
   useEvent(qxaModDataEventEntryChanged, (changed) => {
     if (changed.deleted && changed.siteId === siteId && changed.entryId === entryId) {
       entryId = undefined
@@ -103,7 +103,7 @@ export function useEditor(params: DataParams, form: Readonly<Ref<HTMLFormElement
     let id = 0
     if (await editing.save(async () => (id = await send()), 'qxa.mod_data.errorsaving')) {
       await editing.leave()
-      // The list may have a new entry out of sight.
+      // The list may show a new entry out of sight, so the user is told that it was saved.
       if (!entryId) editing.tellSaved(id > 0)
       return
     }
@@ -133,7 +133,7 @@ export function useEditor(params: DataParams, form: Readonly<Ref<HTMLFormElement
     })
   }
 
-  /** Passes the failure on. When the form shows all of it, it needs no dialog as well. */
+  /** Marks the fields that were objected to. Passes the failure on, without a dialog if all of it shows. */
   async function markFields(failure: unknown, values: EditValue[]): Promise<never> {
     if (!(failure instanceof Objection)) throw failure
     const { fieldnotifications, message } = failure
@@ -149,7 +149,7 @@ export function useEditor(params: DataParams, form: Readonly<Ref<HTMLFormElement
     throw form.value?.querySelector('.qx-data-error') ? qxCoreDontShowError : message
   }
 
-  /** A teacher has added or renamed a field since the form was filled. */
+  /** Shows the fields that a teacher has added or renamed since, with all that was typed. */
   async function showNewFields(values: EditValue[]) {
     const database = await databases.getDatabase(courseid, module.id)
     const fields = await readFields(qx, database.id)

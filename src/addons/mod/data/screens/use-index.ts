@@ -60,7 +60,7 @@ export function useIndex({ module, courseid, group: firstGroup = 0 }: DataParams
 
   async function read(database: DatabaseRecord, how: Reading) {
     const asked = query
-    // The site does not list the fields of a closed database, and an old answer would count as outdated.
+    // The site refuses the fields of a closed database, and the screen would say that it is out of date.
     const { opens, closed } = closedBy(database, siteTime(qx))
     const readingFields = opens || closed ? undefined : readFields(qx, database.id, how)
     readingFields?.catch(ignore('read the fields'))

@@ -67,7 +67,7 @@ export function searchEntry(qx: Services, { dataid, groupid, siteId }: Place) {
       const sent: number[] = []
       if (!mark) return sent
       const userid = (await qx.$qxSitesManager.getSite(siteId)).getUserId()
-      // No entry has the value of a field that the teacher has deleted since.
+      // Leaves out the values of fields that a teacher has deleted since: no entry on the site has them.
       const how = { siteId, cache: 'fallback' } as const
       const fields = await qx.$qxaModData.getFields(dataid, how)
       const values = fromVersion(version).filter(({ fieldid }) =>
@@ -112,7 +112,7 @@ export function digestOf({ contents }: EntryRecord): string {
   )
 }
 
-/** Whether an entry still says so. Fields that the teacher has added or deleted since are no edit. */
+/** Whether an entry still has this digest. Fields that the teacher has added or deleted since are no edit. */
 export function hasDigest({ contents }: EntryRecord, digest: string): boolean {
   if (!digest.startsWith('{')) {
     // The format of earlier versions, in which all fields have one hash.
@@ -141,7 +141,7 @@ export async function hasValues(
     const found = entry.contents.find((content) => content.fieldid === fieldid)
     const wanted = expected[fieldid]
     if (!wanted) return false
-    // A picture has a thumbnail beside it.
+    // Leaves out the thumbnail that the site keeps beside a picture.
     const listed = found?.files?.filter(({ filename }) => filename !== `thumb_${found.content}`)
     const isHtml = fields.some(({ id, type }) => id === fieldid && type === 'textarea')
     const isSame = wanted.files
@@ -154,7 +154,7 @@ export async function hasValues(
   return !(await Promise.all(values.map(isOnSite))).includes(false)
 }
 
-/** The site also completes addresses and rewrites numbers. */
+/** Compares a typed value with the site's, which completes addresses and rewrites numbers. */
 function isSameValue(typed?: string | null, onSite?: string | null): boolean {
   const [first, second] = [typed, onSite].map((text) => (text ?? '').replace(/^https?:\/\//, ''))
   return isSameTitle(second, first) || (!!first && !!second && Number(first) === Number(second))

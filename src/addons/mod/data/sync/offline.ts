@@ -8,7 +8,7 @@ import type { ContentItem } from '../wire'
 
 export const qxaModDataEntriesStore = 'qxa_mod_data_entry'
 
-/** Below the site's folder. */
+/** The folder of the files of waiting entries, below the site's folder. */
 export const filesFolder = 'offlinedatabase'
 
 export const actionsSchema: StoreSchema = {
@@ -44,7 +44,7 @@ export interface WaitingAction extends EntryKey {
   replaced?: WaitingAction[]
 }
 
-/** Names an entry in the journal. */
+/** The key under which the journal has an entry. */
 export const sendKeyOf = ({ dataid, entryid }: EntryKey) => `${dataid}#${entryid}`
 
 const getDatabaseFolder = ({ dataid }: EntryKey) => `${filesFolder}/${dataid}`

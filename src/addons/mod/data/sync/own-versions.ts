@@ -23,7 +23,7 @@ export async function readBack(qx: Services, { dataid, entryid, siteId }: SiteEn
   await read().catch(ignore('read the entry back'))
 }
 
-/** The version that the entry shows now, if this device has written that. */
+/** The version that the entry shows now, if it was this device that wrote it. */
 export async function findOwnVersion(qx: Services, entry: EntryRecord, siteId: string) {
   const { dataid, id: entryid } = entry
   const journal = await qx.$qxaModDataSync.journal(siteId)

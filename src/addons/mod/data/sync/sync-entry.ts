@@ -48,7 +48,7 @@ export async function syncEntry(replay: Replay, key: EntryKey): Promise<void> {
   }
 }
 
-/** Resolves with the entry's id on the site, or with nothing when the site has refused it. */
+/** Sends an entry that was added offline. Resolves with its id, or with nothing if the site refuses it. */
 async function sendLocalEntry({ qx, run, warning }: Replay, key: EntryKey) {
   const { $qxaModDataOffline: offline } = qx
   const { siteId } = run
@@ -68,7 +68,7 @@ async function sendLocalEntry({ qx, run, warning }: Replay, key: EntryKey) {
   return newId
 }
 
-/** Resolves to whether the entry was deleted. */
+/** Sends the waiting changes to an entry of the site. Resolves to whether the entry was deleted. */
 async function sendChanges(replay: Replay, key: EntryKey): Promise<boolean> {
   const { qx, run, warning } = replay
   const { $qxaModData: databases, $qxaModDataOffline: offline } = qx
@@ -129,7 +129,7 @@ export async function findChange(
   return (await findOwnVersion(qx, entry, siteId)) ? undefined : entry
 }
 
-/** An edit of a stale copy can keep a file that the site no longer has. It could never be uploaded. */
+/** Whether a value keeps a file that others have removed. Such a file could never be uploaded. */
 export function keepsRemovedFile({ fieldid, files = [] }: EditValue, entry: EntryRecord): boolean {
   const onSite = entry.contents.find((content) => content.fieldid === fieldid)?.files ?? []
   return files

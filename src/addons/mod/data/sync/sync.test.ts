@@ -86,7 +86,7 @@ test.each([
       await save()
       await approveEntry(app.qx, target(id), true)
     })
-    // As if it had all been done a minute ago.
+    // Makes the actions a minute old, so that they are older than the entry that the site is about to get.
     const { actions } = app.qx.$qxaModDataOffline
     for (const each of await actions.list()) {
       await actions.put({ ...each, timemodified: each.timemodified - 60_000 })
@@ -116,7 +116,7 @@ const notes = (value: string) => ({ fieldid: fieldIds.notes, value })
 const isSpecies = ({ fieldid }: { fieldid: number }) => fieldid === fieldIds.species
 
 test('an added entry is recognised although the site has changed another one "later"', async () => {
-  // Such as by another server of the site, whose clock is ahead.
+  // Another entry has a later time than the new one will get, from a server whose clock is ahead.
   await practiceSite.change({ dataEntries: { [frog]: { timemodified: timestamp() + 60 } } })
   await loseAnswer('mod_data_add_entry')
   await add('Eel')

@@ -76,7 +76,7 @@ export async function deleteEntry(qx: Services, target: Target): Promise<void> {
       },
       async keep() {
         const actions = await qx.$qxaModDataOffline.getEntryActions(target, siteId)
-        // An earlier `keep` has moved the actions into its own record.
+        // If this deletion was stored before, its record has taken over the entry's other actions.
         const replaced = actions.flatMap((each) =>
           each.action === 'delete' ? (each.replaced ?? []) : [each],
         )
@@ -161,8 +161,8 @@ async function saveValues(
 }
 
 /**
- * While an edit of the entry waits, a further change is stored too, a new edit in place of the old one. A
- * synchronisation then sends what waits, and first checks whether somebody else has edited the entry.
+ * Saves a change at once, unless an edit of the entry waits. Then the change is stored as well, a new edit in
+ * place of the old one, and a synchronisation sends all of it, unless somebody else has edited the entry.
  */
 async function saveInOrder<A>(qx: Services, target: Target, save: Save<WaitingAction, A>) {
   const { $qxaModDataSync: sync } = qx
@@ -176,7 +176,7 @@ async function saveInOrder<A>(qx: Services, target: Target, save: Save<WaitingAc
   return result
 }
 
-/** A change on top of a waiting edit is based on the same version of the entry as that. */
+/** The waiting record of a change. It is based on the same version of the entry as an edit that waits. */
 async function makeRecord(qx: Services, target: Target, change: Change): Promise<WaitingAction> {
   const { dataid, entryid, courseid, siteId } = target
   const actions = await qx.$qxaModDataOffline.getEntryActions(target, siteId)
@@ -186,14 +186,14 @@ async function makeRecord(qx: Services, target: Target, change: Change): Promise
   return { dataid, entryid, courseid, fields: false, timemodified, basedOn, ...change }
 }
 
-/** Rejects when others have changed the entry, and lets the screens show what they have made of it. */
+/** Rejects when others have changed the entry, and lets the screens show their version. */
 async function refuseIfChanged(qx: Services, target: Target, seen?: string, values?: EditValue[]) {
   const { $qxLang: language } = qx
   const change = await findChange(qx, target, seen, values)
   if (!change) return
   await qx.$qxaModDataSync.noteChange(target.siteId)
   if (change === 'gone') {
-    // For a deletion, nothing is left to do.
+    // The entry is gone, so a deletion has nothing left to do.
     if (!values) return change
     announceChange(qx, target, { deleted: true })
     return refuseWrite(language.instant('qxa.mod_data.entrydeleted'))
@@ -201,7 +201,7 @@ async function refuseIfChanged(qx: Services, target: Target, seen?: string, valu
   announceChange(qx, target)
   const reason = language.instant('qxa.mod_data.warningsubmissionmodified')
   if (!values) return refuseWrite(reason)
-  // The next save replaces the newer version.
+  // The user is told of the newer version, so the next save replaces it.
   target.seen = digestOf(change)
   return refuseWrite(language.instant('qx.core.errornewerversion', { reason }))
 }
@@ -212,14 +212,14 @@ async function digestSeenEntry(qx: Services, target: Target) {
   return latest && digestOf(latest)
 }
 
-/** The latest version that was read. */
+/** The latest version of the entry that the device has read. */
 function readLatest({ $qxaModData: databases }: Services, { dataid, entryid, siteId }: Target) {
   return databases
     .getKnownEntry(dataid, entryid, siteId)
     .catch(ignore('read the entry that was changed'))
 }
 
-/** A synchronisation has sent the entry since the screen showed it, so its offline id names nothing. */
+/** Tells the user that the entry was sent since the screen showed it: its offline id names nothing. */
 function rejectStaleId(qx: Services): Promise<never> {
   return qx.$qxLang.translateAndReject('qxa.mod_data.errorsentmeanwhile')
 }

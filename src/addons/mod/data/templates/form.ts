@@ -10,7 +10,7 @@ import type { Criterion, Field } from '../wire'
 
 type Control = HTMLInputElement | HTMLSelectElement | HTMLTextAreaElement
 
-/** Not by `form.elements`, which misses the controls inside a form of the template's own. */
+/** Reads a form's controls. `form.elements` would miss those inside a form of the template's own. */
 export function readInputs(form: Element | null | undefined, files: FormStore['files'] = {}) {
   const inputs: Inputs = Object.create(null)
   for (const control of form?.querySelectorAll<Control>('input, select, textarea') ?? []) {
@@ -59,8 +59,8 @@ export async function getEditDataFromForm(
 }
 
 /**
- * Answers at once, as a closing window needs it, unless a field type of an add-on compares asynchronously. A
- * field whose comparison fails counts as changed.
+ * Whether the user has changed the form. Answers at once, as a closing window needs it, unless a field type
+ * of an add-on compares asynchronously. A field whose comparison fails counts as changed.
  */
 export function hasEditDataChanged(
   qx: Services,
@@ -85,7 +85,7 @@ export function hasEditDataChanged(
   return Promise.all(outcomes).then((changed) => changed.some(Boolean))
 }
 
-/** A field that the template leaves out is neither changed nor emptied. */
+/** The fields that the form has. One that the template leaves out is neither changed nor emptied. */
 function inForm(fields: Field[], inputs: Inputs): Field[] {
   const names = Object.keys(inputs)
   return fields.filter((field) => names.some((name) => `${name}_`.startsWith(`f_${field.id}_`)))

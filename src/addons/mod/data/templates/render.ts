@@ -81,7 +81,7 @@ export function renderEditForm(
   })
 }
 
-/** `inputs` is what the form held when it was last closed. */
+/** Renders the search form. `inputs` is what it held when it was last closed. */
 export function renderSearchForm(
   qx: Services,
   database: DatabaseRecord,

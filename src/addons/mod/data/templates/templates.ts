@@ -65,7 +65,7 @@ const cssComment = /\/\*[^]*?\*\/|(?<=^|[\s;{}])\/\/.*/g
 /** The teacher's style sheet as a part of the text, where it is confined like any text's styles. */
 export function toStyleElement(css: string | null | undefined): string {
   if (!css) return ''
-  // As a CSS escape, the start of a tag means the same in a string, and cannot close the element.
+  // Escapes the "<" of "</style>", which would close the element. CSS reads the escape as that character.
   const rules = css.replace(cssComment, '').replace(/<(?=[/\w!])/g, '\\3c ')
   // Nested, a bare "td" is specific enough to win over the application's styles for texts.
   return `<style>:scope{${rules}}</style>`

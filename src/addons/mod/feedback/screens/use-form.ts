@@ -126,16 +126,16 @@ export function useForm() {
   async function resume(resumePage?: Promise<number>) {
     // A synchronisation in the background could submit the answers that are being corrected.
     releaseSync = await editing.hold(qx.$qxaModFeedbackSync, { instance: feedbackid })
-    // So that the form can go on when the connection is lost halfway.
+    // Caches the whole form, so that the user can go on when the connection is lost halfway.
     const caching = feedbacks.getItems(feedbackid).catch(ignore('cache the form'))
     const page = view.params.page ?? kept?.page ?? (await resumePage) ?? 0
-    // Loading begins an attempt, and another user may have signed in.
+    // Loads nothing once the screen is closed: that would begin an attempt, perhaps for the next user.
     if (isDestroyed) return
     await Promise.all([loadPage(page), caching])
     if (kept?.page === page) form.items = toForms(withResponses(form.items, kept.responses), false)
   }
 
-  /** The answers that were `typed` last may be missing among those that the site tells. */
+  /** Loads a page. The answers that were `typed` last may be missing among those that the site tells. */
   async function loadPage(page: number, typed?: Responses, isSaved = true) {
     const built = await helper.getPageItemsWithValues(feedbackid, page, typed)
     seen = { basedOn: built.basedOn, shown: built.shown }
@@ -188,7 +188,7 @@ export function useForm() {
     if (isDestroyed) announce()
   }
 
-  /** After a refusal: the questions may have changed, or the form was submitted on another device. */
+  /** Loads the page again after a refusal: it may have changed, or the form was submitted elsewhere. */
   async function update(typed: Responses) {
     const { cansubmit } = await readAccess()
     if (cansubmit) await loadPage(form.page, typed, false)

@@ -30,7 +30,7 @@ export interface WaitingPage {
   basedOn?: CurrentValue[]
 }
 
-/** Names a page in the journal. */
+/** The key under which the journal has a page. */
 export const pageKey = (feedbackId: number, page: number) => `${feedbackId}#${page}`
 
 export class FeedbackOffline {
@@ -43,7 +43,7 @@ export class FeedbackOffline {
     })
   }
 
-  /** In page order. */
+  /** A form's waiting pages, in their order. */
   getFeedbackResponses(feedbackid: number, siteId?: string): Promise<WaitingPage[]> {
     return this.pages.list({ feedbackid }, siteId)
   }

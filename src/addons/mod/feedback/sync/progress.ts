@@ -32,14 +32,14 @@ export interface PageAttempt {
 }
 
 /**
- * The version that the last submission holds, which the site does not tell: that of the last attempt
- * before it. `attempts` are in order.
+ * The answers to a page that were submitted. The site does not tell which: they are those of the last attempt
+ * to send the page before the submission. `attempts` are in order.
  */
 export function findSubmitted(attempts: PageAttempt[], now: Progress): Responses | undefined {
   return attempts.findLast(({ before }) => before && hasSubmittedSince(before, now))?.version
 }
 
-/** A form that is still open has not been submitted. */
+/** Whether the form was submitted since `before`. One that is still open was not. */
 function hasSubmittedSince(before: Progress, { savedAt, submittedAt }: Progress): boolean {
   if (savedAt || submittedAt === 0) return false
   if (submittedAt === undefined) return before.savedAt > 0

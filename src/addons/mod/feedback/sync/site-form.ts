@@ -6,7 +6,7 @@ import { fillValues, type AnsweredItem, type Responses } from '../pages'
 import type { CurrentValue, FeedbackItem } from '../wire'
 import type { WaitingPage } from './offline'
 
-/** What the site has of a user's form. It is read once for each turn, and all checks go by it. */
+/** What the site has of a user's form. It is read once before pages are sent, and all checks go by that. */
 export interface SiteForm {
   /** The whole form; empty if the site does not tell. */
   items: FeedbackItem[]

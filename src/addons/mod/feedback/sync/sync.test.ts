@@ -187,7 +187,7 @@ test('a page that the site rejects waits for its correction, and holds back the 
   await changeItem(4, { presentation: '2.8|8' })
   await expect(sync()).rejects.toContain('did not accept')
   const sent = await practiceSite.requests(process)
-  // The download has begun the attempt with an empty page.
+  // Page 0 was sent twice: first empty, by the download, which begins the attempt, and then with its answers.
   expect(sent.map(({ parameters }) => Number(Object(parameters).page))).toEqual([0, 0])
   expect(await app.qx.$qxaModFeedbackSync.getSyncWarnings(1)).toEqual([
     expect.stringContaining('still waiting'),
@@ -366,12 +366,12 @@ test('what was answered elsewhere since a page was opened is replaced only after
   expect(unfinished[3]?.values).toMatchObject({ 4: '7' })
   expect(await leave(0, await open())).toMatchObject({ jumpto: 1 })
 
-  // The answers have gone with their questions.
+  // Nobody has submitted the form: the answers are gone because their questions were deleted.
   await saveElsewhere({})
   expect(await leave(1, opened)).toMatchObject({ jumpto: 2 })
 
   await practiceSite.change({ feedbacks: { 1: { unfinished: { 3: null } } } })
-  // The same when the form was filled from answers that another window has sent since.
+  // Without an open form it was submitted elsewhere, even if another window has sent the answers shown here.
   for (const shown of ['nothing', { responses: answers[1] }] as const) {
     await expect(leave(1, { ...opened, shown })).rejects.toContain('already completed')
   }

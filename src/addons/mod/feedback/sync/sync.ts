@@ -89,16 +89,16 @@ export class FeedbackSync extends ActivitySync<FeedbackSyncItem> {
             return this.#refuse(alreadySubmitted)
           if (await isStale(form)) return this.#refuse(answeredElsewhere)
           const step = await this.#sendShownPage(complete(form), form, goPrevious, siteId)
-          // The form has ended here, so its answers hide the pages after this one.
+          // The form has ended with this page, whose answers hide those after it.
           if (step.completed) await this.#dropPages(feedbackid, siteId)
           return step
         },
         keep: async () => {
-          // Also offline, since the cache has what another window has sent.
+          // Looks for newer answers offline, too, since the cache has those that another window has sent.
           const known = await readSiteForm(this.qx, feedbackid, { siteId, cache: 'any-age' }).catch(
             ignore('compare with the known answers', (): SiteForm => ({ items: [] })),
           )
-          // Once the user has left the account, the answers are kept, as nobody could correct them.
+          // If the user has left the account, the answers are kept, since nobody could correct them.
           return this.qx.$qxSitesManager.isCurrentSite(siteId) && (await isStale(known))
             ? this.qx.$qxLang.translateAndReject(answeredElsewhere)
             : { ...complete(known), basedOn: (replaced ?? given).basedOn }
@@ -133,7 +133,7 @@ export class FeedbackSync extends ActivitySync<FeedbackSyncItem> {
       lookUp(feedbacks.getFeedbackById(pages[0].courseid, id, { siteId })),
       feedbacks.isCompleted(id, { siteId, cache: 'never' }),
     ])
-    // A silent site keeps nobody from the next page, but a synchronisation in the background takes its time.
+    // A user who turns a page does not wait for a silent site; a synchronisation in the background does.
     const site = await this.qx.$qxSitesManager.getSite(siteId)
     const [form, feedback, isCompleted] = await (before < Infinity ? site.inTime(reading) : reading)
     const isTooLate = isCompleted && !!feedback && !feedback.multiple_submit
@@ -200,7 +200,7 @@ export class FeedbackSync extends ActivitySync<FeedbackSyncItem> {
     siteId?: string,
   ): Promise<boolean> {
     if (!basedOn?.length || !saved || saved.length) return false
-    // The answers are also gone when the teacher has deleted their questions.
+    // The answers can also be gone because a teacher has deleted their questions. The form is open then.
     const how = { siteId, cache: 'never' } as const
     return !(await this.qx.$qxaModFeedback.getCurrentCompletedTimeModified(feedbackid, how))
   }
@@ -281,7 +281,7 @@ export class FeedbackSync extends ActivitySync<FeedbackSyncItem> {
       version,
       readMark: async () => (before = await readProgress(this.qx, id, siteId)),
       send: async () => {
-        // If the site names no submission, only the end of an open form tells that it was submitted.
+        // If the site does not tell of submissions, only the end of an open form shows one. So opens a form.
         if (before && !before.savedAt && before.submittedAt === undefined) {
           await this.#begin(id, siteId)
           before = await readProgress(this.qx, id, siteId)
@@ -311,7 +311,7 @@ export class FeedbackSync extends ActivitySync<FeedbackSyncItem> {
     }
   }
 
-  /** The answers keep waiting, and the user is told to look at them. */
+  /** Rejects. With this advice, the answers go on waiting, and the user is told to look at them. */
   #refusePage(): Promise<never> {
     return this.#refuse('qxa.mod_feedback.answersnotaccepted', 'qxa.mod_feedback.pagenotaccepted')
   }

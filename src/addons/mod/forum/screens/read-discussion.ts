@@ -37,7 +37,7 @@ export async function readDiscussion(
   }))
   // A link may not say whether the site tracks what the user has read.
   const tracking = forum?.istracked ?? params.trackposts
-  // Raw: it is only ever replaced whole, and may hold hundreds of posts.
+  // Not reactive: the thread is only ever replaced whole, and may hold hundreds of posts.
   return markRaw({
     ...extractStartingPost([...converted, ...posts]),
     forum,
@@ -50,7 +50,7 @@ export async function readDiscussion(
   })
 }
 
-/** A link names neither the forum nor, often, the course; a waiting reply knows both. */
+/** Completes a link's parameters, which lack the forum and often the course: a waiting reply knows both. */
 export async function completeParams(qx: Services, params: DiscussionParams, userid: number) {
   const { discussionid, cid, forumid } = params
   if (cid && forumid) return params

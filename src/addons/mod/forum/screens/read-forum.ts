@@ -21,7 +21,7 @@ export async function readForum(qx: Services, forum: ForumRecord, userid: number
   return { forum, firstPage, groupNames, waiting, canAdd }
 }
 
-/** The counts of replies include those that wait. */
+/** One page of discussions, whose counts of replies include the user's replies that wait on the device. */
 export async function readPage(
   qx: Services,
   forum: ForumRecord,
@@ -42,7 +42,7 @@ export async function readPage(
   return { items, canLoadMore }
 }
 
-/** The first post of a single-discussion forum is its description, which has no author. */
+/** Hides the author of a forum's description, which is the first post of a single-discussion forum. */
 export function hiddenAuthor(forum: ForumRecord | undefined, { parent }: { parent: number }) {
   return forum?.type === 'single' && !Number(parent) ? { userfullname: undefined } : {}
 }

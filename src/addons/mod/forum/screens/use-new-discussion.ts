@@ -29,7 +29,7 @@ export function useNewDiscussion(params: NewDiscussionParams) {
   const settings = reactive({ groupid: 0, subscribe: true, pin: false })
   const isEditing = ref(false)
   const wasSynced = ref(false)
-  /** Fixed at the first attempt to post, so that a second one is known to be the same discussion. */
+  /** Identifies the discussion. Fixed at the first attempt, so that a second one does not post it twice. */
   let timecreated = params.timecreated
   let mustRestore = !!timecreated
   let release: (() => void) | undefined

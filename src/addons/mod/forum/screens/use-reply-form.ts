@@ -55,7 +55,7 @@ export function useReplyForm({ item, thread }: Discussion) {
     draft.reset()
   }
 
-  /** An open reply moves to the post with all that was typed. */
+  /** Opens the form below a post. If it is open below another one, it moves with all that was typed. */
   async function showReply(post: ShownPost) {
     if (!target.value || target.value.isEditing) {
       if (!(await draft.mayDrop())) return

@@ -14,7 +14,7 @@ const sharedIndexes = [
   { name: 'forumAndUser', keyPath: ['forumid', 'userid'] },
 ]
 
-/** Below the site's folder. */
+/** The folder of the attachments of waiting posts, below the site's folder. */
 export const filesFolder = 'offlineforum'
 
 export const discussionsSchema: StoreSchema = {

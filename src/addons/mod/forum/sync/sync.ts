@@ -50,7 +50,7 @@ export class ForumSync extends ActivitySync<ForumItem> {
     return this.idOf({ instance, userid })
   }
 
-  /** Resolves with the discussion's id, or with false when it waits. A `groupid` of 0 stands for none. */
+  /** Starts a discussion. Resolves with its id, or with false if it waits. `groupid` is 0 for no group. */
   addNewDiscussion(
     post: WaitingDiscussion,
     files: Attachment[],
@@ -61,7 +61,7 @@ export class ForumSync extends ActivitySync<ForumItem> {
     return this.#save(this.#offline.discussions, replaces, post, files, shown)
   }
 
-  /** Resolves to whether the reply was sent. Without a `forumid` it cannot wait. */
+  /** Replies to a post. Resolves to whether the reply was sent. Without a `forumid` it cannot wait. */
   async replyPost(
     post: WaitingReply,
     files: Attachment[],
@@ -143,7 +143,7 @@ export class ForumSync extends ActivitySync<ForumItem> {
     })
   }
 
-  /** Resolves with the id that the site has for the discussion or reply. */
+  /** Sends a discussion or reply, and resolves with the id that it has on the site. */
   async #send(
     store: WaitingStore<WaitingPost>,
     post: WaitingPost,

@@ -19,7 +19,7 @@ export function useEntryForm({ courseid, cmid, glossaryid, glossary, entry: edit
   const editing = useEditing(draft)
   const settings = reactive(toSettings())
   const wasSynced = ref(false)
-  /** Fixed at the first attempt to save, so that a second one is known to be the same entry. */
+  /** Identifies the entry. Fixed at the first attempt to save, so that a second one cannot add it twice. */
   let timecreated = edited?.timecreated
   let storedCategories = ''
   let waiting: WaitingEntry | undefined
@@ -56,7 +56,7 @@ export function useEntryForm({ courseid, cmid, glossaryid, glossary, entry: edit
     storedCategories = entry.options?.categories ?? ''
   }
 
-  /** When the categories could not be read, a waiting entry keeps those that it has. */
+  /** The chosen categories. If the list could not be read, a waiting entry keeps those that it has. */
   function chosenCategories(): string {
     const ids = categories.value?.filter(({ selected }) => selected).map(({ id }) => id)
     return ids?.join(',') ?? storedCategories

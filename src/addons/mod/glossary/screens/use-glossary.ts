@@ -24,7 +24,7 @@ export function useGlossary({ module, courseid: courseId }: ActivityParams) {
     logView: ({ id }) => glossaries.logView(id, listOf(browsing.value).viewMode),
     failure: 'qxa.mod_glossary.errorloadingglossary',
   })
-  /** Nothing after a failed change of the mode or the query: the old list would pass for the new. */
+  /** The list on screen. None after a failed change of the mode or the query: the old one would mislead. */
   const shown = computed(() =>
     toRaw(activity.data?.browsing) === browsing.value ? activity.data : undefined,
   )

@@ -44,8 +44,8 @@ export function searchEntry(qx: Services, { glossaryid, userid }: WaitingEntry, 
 }
 
 /**
- * Whether another entry has exactly this concept, among those that wait and those of the site that the
- * device knows. With `mayBeSent` an entry of the user's on the site may be this one.
+ * Whether another entry has exactly this concept, among those that wait and those of the site that the device
+ * knows. With `mayBeSent`, the user's entries on the site do not count, since one of them may be this entry.
  */
 export async function isConceptUsed(
   qx: Services,

@@ -8,7 +8,7 @@ import type { NewEntry } from '../glossary'
 
 export const qxaModGlossaryAddEntryStore = 'qxa_mod_glossary_add_entry'
 
-/** Below the site's folder. */
+/** The folder of the attachments of waiting entries, below the site's folder. */
 export const filesFolder = 'offlineglossary'
 
 export const entriesSchema: StoreSchema = {

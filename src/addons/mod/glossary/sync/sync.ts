@@ -40,9 +40,9 @@ export class GlossarySync extends ActivitySync<GlossaryItem> {
   }
 
   /**
-   * Resolves with the entry's id, or with false when it waits. A waiting entry with the same
-   * `timecreated` is replaced. With `checkDuplicates`, an entry that would have to wait is refused if
-   * its concept is in use.
+   * Adds an entry. Resolves with its id, or with false when it waits. A waiting entry with the same
+   * `timecreated` is replaced. With `checkDuplicates`, an entry that would have to wait is refused if its
+   * concept is in use.
    */
   async addEntry(
     entry: WaitingEntry,
@@ -101,7 +101,7 @@ export class GlossarySync extends ActivitySync<GlossaryItem> {
     this.qx.$qxEvents.trigger(qxaModGlossaryAutomSyncedEvent, data)
   }
 
-  /** Rejects when the concept is in use. */
+  /** Rejects when another entry has the same concept. */
   async #refuseDuplicate(entry: WaitingEntry, siteId?: string): Promise<void> {
     const mayBeSent = await this.isUnconfirmed(this.#keyOf(entry), siteId)
     // With a time limit, since the device may have to ask a silent site for pages of the list.

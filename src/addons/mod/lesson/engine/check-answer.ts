@@ -92,7 +92,7 @@ function checkAnswerEssay({ answers, data }: Check): Partial<Verdict> {
   return { ...jumpOf(answers.at(-1)), userresponse, studentanswer: text, studentanswerformat: 1 }
 }
 
-/** The first two answers are the feedbacks for right and wrong; the rest are the pairs. */
+/** Judges pairs. The first two answers are the feedback for right and wrong; the rest are the pairs. */
 function checkAnswerMatching({ answers, data }: Check): Partial<Verdict> {
   const pairs = answers.slice(2).filter(({ answer, response }) => answer || response)
   const chosen = nested(data, 'response').sort(([a], [b]) => Number(a) - Number(b))
@@ -151,7 +151,7 @@ function checkAnswerTruefalse(check: Check): Partial<Verdict> {
   return { ...decidedBy(chosen, check), studentanswer: text, userresponse: text }
 }
 
-/** An expected answer is a number or a range such as "5:10". */
+/** Judges a number. An expected answer is a number or a range such as "5:10". */
 function checkAnswerNumerical(check: Check): Partial<Verdict> {
   const number = parseFloat(String(check.data.answer))
   if (Number.isNaN(number)) return noAnswer

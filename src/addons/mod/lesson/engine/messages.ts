@@ -34,7 +34,7 @@ export function getPageProcessMessages(setting: Setting, result: ProcessResult):
   ])
 }
 
-/** `grade` is given where a student is told their standing: on content pages, with `minquestions`. */
+/** The messages above a page. `grade` is given on pages where students are told their score so far. */
 export function getPageViewMessages(setting: Setting, grade?: Grade): Message[] {
   const { lesson, review, text } = setting
   if (!grade?.attempts) return toMessages(teacherWarnings(setting).reverse())

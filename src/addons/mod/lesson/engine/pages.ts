@@ -46,7 +46,7 @@ export function getNewPageId(page: Page, jump: unknown, jumps: Jumps): number {
   const value = Number(jump) || 0
   const calculated = jumps[page.id]?.[value]?.calculatedjump
   if (calculated !== undefined) return calculated
-  // No answer of the page need have this jump: running out of attempts also leads on.
+  // The site has calculated only the jumps of answers, but running out of attempts leads on as well.
   if (value === LESSON_NEXTPAGE) return page.nextpageid || LESSON_EOL
   return value || page.id
 }
@@ -107,7 +107,7 @@ export function isAnswerCorrect(
   return lesson.custom ? (answer.score ?? 0) > 0 : jumptoIsCorrect(pageId, answer.jumpto, pages)
 }
 
-/** Percent. However many questions of a cluster were seen, they count as one page. */
+/** The progress in percent. However many questions of a cluster were seen, they count as one page. */
 export function calculateProgress(
   pages: PageIndex,
   firstPageId: number,

@@ -69,14 +69,14 @@ function recordAttempt(setting: Setting, page: Page, verdict: Verdict, earlier: 
   }
 }
 
-/** A wrong answer that stays on its page moves on once the attempts are used up. */
+/** Leads on after a wrong answer that would stay on its page, once the attempts at that are used up. */
 function applyLimit(verdict: Verdict, count: number, limit: number): Partial<ProcessResult> {
   if (verdict.correctanswer || verdict.newpageid || limit === Infinity) return {}
   if (count >= limit) return { newpageid: LESSON_NEXTPAGE, maxattemptsreached: limit > 1 }
   return limit > 1 ? { attemptsremaining: limit - count } : {}
 }
 
-/** The feedback has the markup of the site's own, so that the player treats both alike. */
+/** Builds the feedback with the markup of the site's own, so that the player treats both alike. */
 function respond(
   { lesson, text }: Setting,
   page: Page,
@@ -105,7 +105,7 @@ function defaultResponseOf({ isessayquestion, correctanswer }: Verdict): string 
   return correctanswer ? 'thatsthecorrectanswer' : 'thatsthewronganswer'
 }
 
-/** Removing the tags also decodes entities, so the text is escaped again, all but our own marks. */
+/** The answer to show. Removing its tags also decodes entities, so it is escaped again, all but our marks. */
 function shownAnswer({ studentanswer, studentanswerformat }: Verdict): string {
   if (studentanswerformat) return String(studentanswer)
   const parts = toPlainText(String(studentanswer)).split(marks)

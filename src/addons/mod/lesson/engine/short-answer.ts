@@ -7,7 +7,7 @@ export const marks = new RegExp(`(${markStart}|${markEnd})`)
 const escapeRegExp = (text: string) => text.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&')
 const whole = (source: string, flags: string) => new RegExp(`^(?:${source})$`, flags)
 
-/** Only the first "*" is a wildcard, and case never counts. */
+/** Compares an answer with the expected one. Only the first "*" is a wildcard, and case never counts. */
 export function matchPlainText(expected: string, text: string): string | undefined {
   const source = escapeRegExp(expected).replace('\\*', '.*')
   return whole(source, 'is').test(text) ? text : undefined

@@ -8,7 +8,7 @@ export class Connection {
   constructor(
     private readonly site: Pick<Site, 'isSilentDuring' | 'unlessSilent'>,
     public isOffline: boolean,
-    /** Whether the device may take over. */
+    /** Whether the device may take over when the site cannot be reached. */
     public mayFallBack: boolean,
   ) {}
 
@@ -26,7 +26,7 @@ export class Connection {
       logFailure('The retake goes on without the site', error)
       this.isOffline = true
       return offline().catch((failure) => {
-        // The device lacks what it needs, so the next try is the site's again.
+        // The device cannot do this step, as it lacks data. So the next try goes to the site again.
         this.isOffline = false
         throw failure
       })

@@ -96,7 +96,7 @@ export class OfflineRetake {
     return describeEnd(this.setting, grade ?? emptyGrade, progress, outoftime)
   }
 
-  /** Leaves out figures that cannot be calculated: the answer is stored by then, and has not failed. */
+  /** The score and progress, as far as they can be calculated: the answer is stored, and has not failed. */
   async #calculateOfflineData(): Promise<Figures> {
     const { lesson, access, review } = this.setting
     const reviewmode = review || access.reviewmode
@@ -136,7 +136,7 @@ export class OfflineRetake {
     return review ? 100 : calculateProgress(pages, access.firstpageid, await this.#seenPageIds())
   }
 
-  /** Of the retake, on the site and on the device. */
+  /** The pages that the user has seen in this retake, on the site and on the device. */
   async #seenPageIds(): Promise<number[]> {
     const { lessonid, retake } = this.id
     const { $qxaModLesson: lessons, $qxaModLessonOffline: offline } = this.qx
@@ -148,7 +148,7 @@ export class OfflineRetake {
     return seen.flat().map(({ pageid }) => pageid)
   }
 
-  /** Goes on without what a silent site has, since the site judges every answer again. */
+  /** Reads what the site has of the retake, or goes on without it: the site judges every answer again. */
   async #readOnSite<T>(reading: Promise<T[]>): Promise<T[]> {
     if (!this.qx.$qxApp.isOnline()) return reading
     const site = await this.qx.$qxSitesManager.getSite(this.how.siteId)

@@ -21,7 +21,7 @@ import type { RetakeId, WaitingRetake } from '../sync/offline'
 import { Connection } from './connection'
 import { OfflineRetake, type Play, type ShownPage } from './offline-retake'
 
-/** The password is not among them: parameters can end up in stored redirect data. */
+/** The player's parameters, without the password: they can end up in stored redirect data. */
 export interface PlayerParams {
   courseid: number
   lessonid: number
@@ -31,14 +31,14 @@ export interface PlayerParams {
   retake?: number
 }
 
-/** Milliseconds: for a time limit that a teacher may have changed, and for the first page's files. */
+/** Milliseconds to wait for the time limit, which a teacher may change, and for the first page's files. */
 const [limitTimeout, fileTimeout] = [5000, 30_000]
 
 const describe = (page: Page, data: Submitted) => JSON.stringify([page.id, data])
 
 /** One retake, played on the site while that can be reached, and else on the device. */
 export class Retake {
-  /** Read while the first page loads. */
+  /** How often the site has counted each page of the retake; read while the first page loads. */
   #tally?: Promise<Tally | undefined>
   /** The last page sent, if its reply was lost, and its count on the site before (see `Tally`). */
   #unconfirmed?: { submitted: string; sentAfter?: number }
@@ -96,25 +96,25 @@ export class Retake {
     )
   }
 
-  /** Resolves with the page to begin at. Begins nothing on the site once the player is no longer `isOpen`. */
+  /** Begins the retake, and resolves with its first page. Does nothing on the site once `isOpen` is false. */
   async launch(
     asked?: number,
     isOpen = () => true,
   ): Promise<{ pageId: number; messages?: Message[] }> {
     this.#isOpen = isOpen
     const { lesson, access, review } = this.play
-    // Another device may have begun the retake since the user was asked where to begin.
+    // Another device may have begun the retake since this user was asked where to begin: goes on from there.
     const isBegun = leftDuringTimed(access) && !lesson.timelimit
     const pageId = asked || (isBegun ? access.lastpageseen : undefined)
     const start = { pageId: pageId || access.firstpageid }
-    // Behind the last page there is only the end.
+    // There is nothing to launch for a review, or if only the end is left.
     if (review || pageId === LESSON_EOL) return start
     if (this.connection.isOffline) {
       if (await this.#isFinishedOffline()) return { pageId: LESSON_EOL }
       if (await this.#mayBeginOffline()) return start
       if (!this.qx.$qxApp.isOnline())
         return this.qx.$qxLang.translateAndReject('qxa.mod_lesson.errorstarttimedoffline')
-      // The site may only be slow, and nothing else can start the clock.
+      // Tries the site again, which may only be slow: nothing else can start the clock of a timed retake.
       this.connection.isOffline = false
       this.play.access = await this.#lessons.getAccessInformation(lesson.id, this.#how)
     }
@@ -180,8 +180,8 @@ export class Retake {
   }
 
   /**
-   * The start of the last timer: if the launch has started that, at least the time of the launch, as the
-   * site's clock may not be known well.
+   * When the last timer has started. If this launch has started it, that is not before the launch: the device
+   * may not know the site's clock well.
    */
   #startOfLast(timers: Timer[]): number | undefined {
     const start = timers.at(-1)?.starttime
@@ -190,7 +190,7 @@ export class Retake {
     return Math.max(start, this.#launchTime ?? 0)
   }
 
-  /** In seconds. */
+  /** When this device has launched the retake, in seconds by the site's clock. */
   get #launchTime(): number | undefined {
     if (!this.#launched) return undefined
     return siteTime(this.qx) - Math.ceil((performance.now() - this.#launched.time) / 1000)
@@ -206,7 +206,7 @@ export class Retake {
   }
 
   async readPages(): Promise<Page[]> {
-    // From the cache, since the download has just read them.
+    // The pages come from the cache, since the download has just read them.
     const how = { ...this.#how, cache: undefined }
     return (await this.#lessons.getPages(this.play.lesson.id, how)).map(({ page }) => page)
   }
@@ -227,7 +227,7 @@ export class Retake {
     )
   }
 
-  /** Resolves with nothing when the retake has ended on the site already, and there is no report. */
+  /** Ends the retake. Resolves with nothing if it had ended on the site already: there is no report then. */
   async finish(outOfTime: boolean): Promise<RetakeEnd | undefined> {
     const { lesson, siteId, review } = this.play
     const { isOffline } = this.connection
@@ -240,7 +240,7 @@ export class Retake {
       const inTime = await this.qx.$qxSite.unlessSilent(this.#synchronise())
       const { end, isOver } = inTime?.data ?? {}
       if (isOver) return end
-      // The end would shut out an answer that has not arrived.
+      // Does not end the retake while an answer is missing on the site, which would then refuse the answer.
       if (!isOffline && (await hasWaiting()))
         return this.qx.$qxLang.translateAndReject('qx.core.serverconnection')
     }
@@ -256,7 +256,7 @@ export class Retake {
     this.connection.mayFallBack = false
   }
 
-  /** While the site is asked, the device has the answer, too, so that it outlasts a restart. */
+  /** Sends an answer. Until the site has replied, the device has it, too, so that it outlasts a restart. */
   async #processOnline(
     page: Page,
     data: Submitted,
@@ -279,7 +279,7 @@ export class Retake {
     }
     const tally = await this.#tally
     if (hasLeft()) return Promise.reject()
-    // Without a connection the answer cannot arrive, whatever another device adds to the page's count.
+    // Offline, the answer cannot arrive. If the page's count grows, another device has answered.
     const sentAfter = this.qx.$qxApp.isOnline() ? tally?.of(page.id) : undefined
     this.#unconfirmed = { submitted: describe(page, data), sentAfter }
     await this.qx.$qxaModLessonOffline
@@ -292,7 +292,7 @@ export class Retake {
         this.#noteNewRetake().catch(ignore('look for an end on another device')),
       ),
     ]).catch(async (failure) => {
-      // Without a player, the answer stays: the next synchronisation is refused, too, and warns of it.
+      // If the player is closed, the answer stays: the next synchronisation is refused, too, and warns of it.
       if (isRefusal(failure) && this.#isOpen()) await forget()
       throw failure
     })
@@ -321,7 +321,7 @@ export class Retake {
     await this.qx.$qxaModLessonOffline.processPage({ ...this.#id, ...verdict, ...sent }, siteId)
   }
 
-  /** Once the retake has been ended on another device, the site counts what is done here for the next one. */
+  /** If the retake was ended on another device, tells the user, and goes on with the next one. */
   async #noteNewRetake() {
     const { lesson, access, siteId, review } = this.play
     if (review || !(await this.#lessons.hasRetakeEnded(lesson.id, access.attemptscount, siteId)))
@@ -346,7 +346,7 @@ export class Retake {
     return { newpageid: lastpageseen || page.id, inmediatejump: true }
   }
 
-  /** The page's count on the site before this answer was sent, if it was, and its reply was lost. */
+  /** If this answer was sent before, but the reply was lost: the page's count on the site before that. */
   #sentAfter(page: Page, data: Submitted): number | undefined {
     const sent = this.#unconfirmed
     return sent?.submitted === describe(page, data) ? sent.sentAfter : undefined
@@ -358,8 +358,8 @@ export class Retake {
   }
 
   /**
-   * Asks first whether the retake has ended, by an earlier try or on another device: a second end would
-   * finish a new, empty retake.
+   * Ends the retake on the site, unless that has happened already, by an earlier try or on another device: a
+   * second end would finish a new, empty retake.
    */
   async #finishOnline(outoftime: boolean, hasLeft: () => boolean): Promise<RetakeEnd | undefined> {
     const { $qxaModLessonOffline: offline } = this.qx
@@ -387,12 +387,12 @@ export class Retake {
     }
   }
 
-  /** Takes turns with synchronisations: one can start as soon as the user leaves, and would send the same. */
+  /** Sends while no synchronisation runs: one can start when the user leaves, and would send the same. */
   #inTurn<T>(send: () => Promise<T>): Promise<T> {
     return this.qx.$qxaModLessonSync.inTurn(this.play.lesson.id, this.play.siteId, send)
   }
 
-  /** Goes on if the end cannot be stored, as on a full disk. */
+  /** Stores that the user has ended the retake. Goes on if that fails, as on a full disk. */
   async #keepEnd(end: Pick<WaitingRetake, 'outoftime' | 'unconfirmed'>) {
     await this.qx.$qxaModLessonOffline
       .finishRetake(this.#id, end, this.play.siteId)
@@ -415,7 +415,7 @@ export class Retake {
     return { end: result.end, isOver: wasFinished }
   }
 
-  /** Only the site can start the clock of a timed retake. */
+  /** Whether a new retake may begin on the device. A timed one may not: only the site can start its clock. */
   async #mayBeginOffline(): Promise<boolean> {
     const { lesson, siteId } = this.play
     if (!this.isTimed || (await this.readEndTime())) return true

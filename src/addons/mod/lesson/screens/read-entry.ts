@@ -8,7 +8,7 @@ import type { LessonRecord } from '../wire'
 export type Entry = Awaited<ReturnType<typeof readEntry>>
 
 export async function readEntry(qx: Services, listed: LessonRecord) {
-  // The retake may have been played on another device, or in a window that was closed, a moment ago.
+  // Asks the site: the retake may just have been played on another device, or in a window that was closed.
   const access = await qx.$qxaModLesson.getAccessInformation(listed.id, { cache: 'fallback' })
   const isProtected = needsOnlyPassword(access)
   const opened = isProtected ? await tryStoredPassword(qx, listed.id) : undefined

@@ -44,7 +44,7 @@ export function usePlayer() {
   const isBusy = ref(true)
   const editing = useEditing({ hasChanged: () => hasChangedAnswer(step.value) })
   let retake: Retake
-  /** Lets the lesson be synchronised. */
+  /** Ends the block by which the open player keeps the lesson from being synchronised. */
   let release = () => {}
   /** The last answer that was counted. Its page stays on screen when the next one fails to load. */
   let counted: { shown: ShownPage; answer: string; result: ProcessResult } | undefined
@@ -66,7 +66,7 @@ export function usePlayer() {
     }
   }
 
-  /** `chosenPage` is where a new retake begins, if it is not the first page. */
+  /** Begins or continues a retake. `chosenPage` is where a new one begins, if it is not the first page. */
   async function begin(wanted: PlayerParams, chosenPage?: number) {
     const item = { instance: params.lessonid }
     release = await editing.hold(sync, item, { isInPlay: async () => true })
@@ -102,7 +102,7 @@ export function usePlayer() {
     step.value = pageStep({ ...data, page, pagecontent })
     Object.assign(state, {
       title: page.title,
-      // A cluster answers with one of its questions.
+      // Not `pageId`: if that is a cluster, the site sends one of the cluster's questions.
       currentPage: page.id,
       messages: [...messages, ...(data.messages ?? [])],
       displayMenu: !!data.displaymenu,
@@ -176,7 +176,7 @@ export function usePlayer() {
     if (!ignoreCurrent && step.value?.kind !== 'end' && pageId === state.currentPage) return
     if (!(await editing.mayDrop())) return
     const { courseid, lessonid } = params
-    // What is answered after the end belongs to the next retake.
+    // An answer that is given after the end belongs to the next retake.
     const isNext = step.value?.kind === 'end' && !state.review
     const startsClock = isNext && retake.isTimed
     if (startsClock && !(await userConfirms(qx, 'qxa.mod_lesson.confirmstart'))) return

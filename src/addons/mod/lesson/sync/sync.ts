@@ -28,7 +28,7 @@ interface Finished {
 interface Target {
   run: SyncRun
   name: string
-  /** Less than that of the waiting work if a teacher has deleted an earlier retake. */
+  /** The site's current retake. It is below the waiting one's if a teacher has deleted an earlier one. */
   currentRetake: number
   how: { siteId: string; password?: string }
 }
@@ -65,7 +65,7 @@ export class LessonSync extends ActivitySync<LessonItem, Finished> {
 
     const retake = await retakes.find({ lessonid, finished: true }, run.siteId)
     if (!retake) return {}
-    // Before `#findTarget`, which fails once a lesson that allows only one attempt is finished.
+    // Before `#findTarget`, which fails once a lesson with a single attempt is finished.
     if (retake.unconfirmed && (await lookUp(this.#hasEnded(retake, run)))) {
       await run.sent(retakes, retake)
       return {}
@@ -107,10 +107,10 @@ export class LessonSync extends ActivitySync<LessonItem, Finished> {
     const { accessinfo, password } = await entering.catch(async (failure) => {
       const reading = lessons.getAccessInformation(lessonid, how)
       const access = await this.findActivity(reading, run, courseid, waiting)
-      // What belongs to finished retakes is given up without entering: the lesson may allow no other.
+      // Work for finished retakes is given up without entering the lesson, which may allow no other.
       if (work.every(({ retake }) => retake < access.attemptscount))
         return { accessinfo: access, password: undefined }
-      // With a password at hand, or a user to ask for one, it has failed for another reason.
+      // If a password was stored, or the user could be asked for one, it is not what keeps them out.
       const hasPassword =
         mayAsk || (await lessons.getStoredPassword(lessonid, siteId)) !== undefined
       const mayEnter = needsOnlyPassword(access) && hasPassword

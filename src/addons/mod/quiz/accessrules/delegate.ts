@@ -115,7 +115,7 @@ export class AccessRulesDelegate extends HandlerRegistry<AccessRuleHandler> {
     )
   }
 
-  /** Never rejects. */
+  /** Calls one hook of every rule that has it. Never rejects. */
   async #callAll(hook: HookName, rules: string[], about: DataArguments) {
     const call = async (handler: AccessRuleHandler) => handler[hook]?.(...about)
     const [, , , prefetch] = about
@@ -123,7 +123,7 @@ export class AccessRulesDelegate extends HandlerRegistry<AccessRuleHandler> {
     await Promise.all(handlers.map((handler) => call(handler).catch(ignore(`run ${hook}`))))
   }
 
-  /** Background work may be for another site, so it also takes handlers that the current one disables. */
+  /** The rules' handlers. Work for another site also needs those that the current one disables. */
   #handlersOf(rules: string[], prefetch = false): AccessRuleHandler[] {
     return rules.flatMap((rule) => (prefetch ? this.getRegistered(rule) : this.get(rule)) ?? [])
   }

@@ -1,17 +1,17 @@
 import type { Attempt } from '../attempts'
 import type { AccessRuleHandler, CheckArguments } from './delegate'
 
-/** Seconds. */
+/** Seconds before the quiz closes from which the time left is shown. */
 const QUIZ_SHOW_TIME_BEFORE_DEADLINE = 3600
 
 export const timeLimitForm = 'qxa-quiz-access-time-limit-preflight'
 
-/** A teacher may go on with a preview after its end. */
+/** Whether this is a teacher's preview, which may go on after its end. */
 function isLatePreview(attempt: Attempt, endTime: number, timeNow: number): boolean {
   return !!attempt.preview && timeNow > endTime
 }
 
-/** Asks before the clock starts, and shows it. */
+/** The rule of quizzes with a time limit: asks before the clock starts, and shows the time left. */
 export class TimeLimitRule implements AccessRuleHandler {
   isPreflightCheckRequired(...[, attempt]: CheckArguments): boolean {
     return !attempt
@@ -26,7 +26,7 @@ export class TimeLimitRule implements AccessRuleHandler {
   }
 }
 
-/** Shows the clock during the last hour before the quiz closes. */
+/** The rule of quizzes that close: shows the time left during the last hour. */
 export class OpenCloseDateRule implements AccessRuleHandler {
   shouldShowTimeLeft(attempt: Attempt, endTime: number, timeNow: number): boolean {
     const isNear = timeNow > endTime - QUIZ_SHOW_TIME_BEFORE_DEADLINE

@@ -11,7 +11,7 @@ const keepInterval = 1000
 
 const nothing = '{}'
 
-/** The player's side of the auto-save. */
+/** What the auto-save needs of the player. */
 export interface AutoSaveHost {
   /** What the user has answered since the page was opened. */
   readAnswers(): Answers
@@ -30,13 +30,13 @@ export interface AutoSaveHost {
  */
 export class AutoSave {
   #keepTimer = 0
-  /** What the device has, as JSON. */
+  /** The answers that the device has, as JSON. */
   #kept = nothing
   #isKeeping = false
-  /** Milliseconds. */
+  /** Milliseconds from a change to its auto-save. */
   #period = 0
   #timer = 0
-  /** What was last saved, as JSON. */
+  /** The answers of the latest auto-save, as JSON. */
   #saved = nothing
   /** When changed answers are to be saved, by the clock: timers stand still while the machine sleeps. */
   #dueAt?: number
@@ -70,14 +70,14 @@ export class AutoSave {
     this.stopCheckChangesProcess()
   }
 
-  /** Puts a save off for one more period, and ignores the outcome of one in flight. */
+  /** Puts the next auto-save off for one more period, and ignores the outcome of one that is under way. */
   cancelAutoSave() {
     this.#saved = nothing
     this.#dueAt = undefined
     this.#latest.cancel()
   }
 
-  /** Gives the device the answers that it lacks. */
+  /** Stores the answers on the device if they have changed. */
   keepChanges() {
     const answers = JSON.stringify(this.host.readAnswers())
     if (answers === nothing || answers === this.#kept || this.#isKeeping) return
@@ -91,10 +91,10 @@ export class AutoSave {
     this.#isKeeping = false
   }
 
-  /** Phones suspend a hidden window, and may discard it without an event. */
+  /** Saves at once when the window is hidden: phones suspend it, and may discard it without an event. */
   readonly #saveWhenHidden = () => this.#checkChanges(document.hidden)
 
-  /** Saves ever sooner towards the end: the last submission may come too late, or after another window's. */
+  /** Saves changes that are due: ever sooner towards the end, since the last submission may come too late. */
   #checkChanges(isLast = false) {
     const answers = JSON.stringify(this.host.readAnswers())
     const timeLeft = this.host.timeLeft()

@@ -35,13 +35,13 @@ export class DeviceSession extends AttemptSession {
     return { ...answer, questions }
   }
 
-  /** With the states that the device has worked out. */
+  /** The questions of the summary, with the states that the device has worked out. */
   override async readSummary(): Promise<QuizQuestion[]> {
     const reading = this.quizzes.getAttemptSummary(this.attempt.id, this.preflight, this.#stored)
     return this.#withLocalStates(await reading)
   }
 
-  /** Only sends, since the device has the answers already. */
+  /** Only sends. Unlike an online session, this one has stored the answers already. */
   protected override keepWhile<T>(_answers: Answers, send: () => Promise<T>): Promise<T> {
     return send()
   }
@@ -83,7 +83,7 @@ export class DeviceSession extends AttemptSession {
     const { id } = this.attempt
     const groups = await this.#readWaiting()
     const { size } = groups
-    // The draft areas of a download may be deleted. Sent with them, an answer could lose its files.
+    // Leaves out answers with files, which could lose them: the site may have deleted their draft areas.
     for (const [slot, group] of groups) if (areasOf(group).length) groups.delete(slot)
     if (!groups.size) return
     const answers = extractAnswersFromQuestions(groups)
@@ -96,7 +96,7 @@ export class DeviceSession extends AttemptSession {
     return classifyAnswersInQuestions(answers)
   }
 
-  /** A quiz that allows no download has its pages in the cache from when they were opened. */
+  /** How downloaded pages are read. In other quizzes, a page is in the cache since it was opened. */
   get #stored(): Reading {
     const { quiz, siteId } = this
     return isQuizOffline(quiz) ? readingFor(true, siteId) : { siteId, cache: 'fallback' }

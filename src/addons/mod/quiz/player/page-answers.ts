@@ -24,7 +24,7 @@ export class PageAnswers {
 
   /**
    * `waiting` are the answers on the device, which the page shows in place of the site's. `isAutoSaved` tells
-   * which answers the site has to get once more, although its user changes nothing.
+   * which answers the site has only as an auto-save: they are sent again even if nobody changes them.
    */
   constructor(
     questions: QuizQuestion[] = [],
@@ -37,7 +37,7 @@ export class PageAnswers {
       const answers = answersShownIn(shown)
       this.#shown.set(question.slot, answers)
       if (isAutoSaved(question, answers)) this.#changed.add(question.slot)
-      // This field of an information item never changes, but the site has to get it once.
+      // The "seen" field of an information item never changes, but the site has to get it once.
       if (question.state === 'todo') delete answers[seenField]
     }
   }
@@ -70,7 +70,7 @@ export function answersShownIn({ html, slot }: QuizQuestion): Answers {
   return { ...groups.get(slot)?.answers }
 }
 
-/** Ignores fields that the form no longer has. */
+/** Whether the answers differ from those that were shown. Ignores fields that the form does not have. */
 function hasChanged(shown: Answers, answers: Answers): boolean {
   return Object.entries(answers).some(
     ([name, value]) => name !== sequenceCheck && String(value) !== String(shown[name] ?? ''),

@@ -178,7 +178,7 @@ test('a sequential quiz is answered offline after a restart, and arrives in one 
   await app.restart()
   await start(modules.sequential, 'Continue the last attempt')
   await type(1, '1789')
-  // A connected device must not move the site's current page.
+  // The attempt goes on offline, and must not move the site's current page although there is a connection.
   app.goOnline()
   await next(3)
   await type(3, 'Vienna')
@@ -356,7 +356,7 @@ test.each([
   expect(answers).toEqual([isRefused ? {} : { answer: 'chlorophyll' }])
 })
 
-/** Of the quiz with every type of question, each page once its questions are drawn. */
+/** Turns the pages of the quiz with every type of question, each once its questions are drawn. */
 async function turnEveryPage() {
   for (const slot of [1, 6, 11, 14, 18]) {
     await card(slot)
@@ -626,7 +626,7 @@ test('right answers of every type survive the form, the device and the synchroni
   await download(app, modules.everyType)
   const { usage } = await attemptOnSite()
   const right = usage.slots.map(({ question }) => typeOf(question).rightResponse(question))
-  // The form gives booleans for checkboxes.
+  // The form stores true and false for checkboxes.
   const asStored = (value: string) => (/^(true|false)$/.test(value) ? value === 'true' : value)
   const answers = right.flatMap((response, index) =>
     Object.entries(response).map(([name, value]) => [

@@ -23,7 +23,7 @@ import { openAttempt, readStart, type PlayerParams } from './start'
 /** What the player needs of its screen. */
 export interface PlayerScreen {
   form(): HTMLFormElement | null
-  /** Leaves without the leave check. */
+  /** Closes the screen without asking whether to leave. */
   close(): unknown
 }
 
@@ -68,7 +68,7 @@ export class Player {
   #isClosed = false
   /** The latest question to the user, which the end of the attempt closes. */
   #question?: Popup
-  /** What the access rules are told, apart from the attempt. */
+  /** What the access rules are told at the start, apart from the attempt. */
   #start?: PreflightRequest
   /** How many attempts had ended when this was last looked up. */
   #finished: number
@@ -82,7 +82,7 @@ export class Player {
     this.#finished = params.finished ?? Infinity
     this.#preflight = new Preflight(qx, 'qxa.mod_quiz.startattempt')
     this.#autoSave = new AutoSave({
-      // None during a page change, which submits them itself.
+      // No answers during a page change, which submits them itself.
       readAnswers: () => (state.dataLoaded && state.session?.pickAnswers(this.#readForm())) || {},
       keep: () => this.#inTurn(() => this.#keep()),
       save: async () => state.session?.saveAttempt(await this.#prepareAnswers()),
@@ -157,7 +157,7 @@ export class Player {
     )
   }
 
-  /** Hands the attempt in, unless its end has been moved. */
+  /** The time is up: hands the attempt in, unless a teacher has given more time. */
   async timeUp(): Promise<void> {
     const { session } = this.state
     if (!session) return
@@ -241,14 +241,14 @@ export class Player {
     this.#question?.close()
   }
 
-  /** Resolves to whether the user agrees to the question with this language key. */
+  /** Asks the user the question with this language key. Resolves to whether they agree. */
   async #asks(key: string): Promise<boolean> {
     const body = this.qx.$qxLang.instant(key)
     this.#question = this.qx.$qxOverlays.openPopup({ body, hasCancel: true })
     return (await this.#question) !== undefined
   }
 
-  /** Resolves to whether the user may try again with the modal. */
+  /** Starts or continues the attempt. Resolves to whether the user may try again with the preflight modal. */
   async #tryToStart(): Promise<boolean> {
     const { state } = this
     let failure = 'qxa.mod_quiz.errorgetquiz'
@@ -259,7 +259,7 @@ export class Player {
       state.quiz = start.quiz
       const wasAsked = await this.#preflight.ask(start, () => (state.dataLoaded = true))
       state.dataLoaded = false
-      // The modal may have been open for long.
+      // Reads the quiz again after the modal, which may have been open for long.
       if (wasAsked) start = await this.#readStart()
       failure = 'qx.core.error'
       mayRetry = wasAsked
@@ -298,7 +298,7 @@ export class Player {
     return Promise.reject(qxCoreDontShowError)
   }
 
-  /** Resolves once the error is closed, or the modal that opens again would cover it. */
+  /** Shows an error and waits until it is closed: the modal that opens again would cover it. */
   async #showErrorUntilClosed(error: unknown) {
     const title = this.qx.$qxLang.instant('qx.core.error')
     await this.qx.$qxOverlays.openPopup({ title, body: textOfFailure(error) || title })
@@ -361,7 +361,7 @@ export class Player {
     return processing.finally(() => (this.state.progress = undefined))
   }
 
-  /** Resolves to false if the site finds that there is time left. */
+  /** Submits the page and ends the attempt. Resolves to false if there is time left by the site's clock. */
   async #end(session: AttemptSession, ending: Ending): Promise<boolean> {
     const notice = `qxa.mod_quiz.${ending.timeup ? 'errorhandingin' : 'errornotsubmitted'}`
     const fail = (failure: unknown) => Promise.reject(this.#explain(failure, notice))
@@ -423,7 +423,7 @@ export class Player {
     }
   }
 
-  /** Resolves to whether the rules or the user's input for them have changed, and the site accepts that. */
+  /** Gathers again what the access rules need. Resolves to whether that is new, and the site accepts it. */
   async #renewPreflight(): Promise<boolean> {
     const { session } = this.state
     let isNew = await this.#renewRules()
@@ -447,7 +447,7 @@ export class Player {
     return false
   }
 
-  /** A teacher may set other access rules during the attempt. Resolves to whether there are others. */
+  /** Reads the access rules again: a teacher may have changed them. Resolves to whether that is so. */
   async #renewRules(): Promise<boolean> {
     const start = this.#start
     if (!start) return false

@@ -23,13 +23,13 @@ export class AttemptSession {
   #page = new PageAnswers()
   protected questions: QuizQuestion[] = []
   #submissions: PageSubmissions
-  /** What was last given to the device. */
+  /** The answers that were last stored on the device. */
   #latestKept?: Answers
 
   constructor(
     protected readonly qx: Services,
     readonly quiz: QuizRecord,
-    /** As it came with the last page that was opened. */
+    /** The attempt as it came with the last page that was opened. */
     public attempt: Attempt,
     protected readonly preflight: PreflightData,
     readonly siteId?: string,
@@ -91,7 +91,7 @@ export class AttemptSession {
     return this.#page.pick(form, needed)
   }
 
-  /** Every question of the attempt. */
+  /** The questions of the whole attempt, for the summary. */
   readSummary(): Promise<QuizQuestion[]> {
     return this.quizzes.getAttemptSummary(this.attempt.id, this.preflight, this.#reading)
   }
@@ -104,7 +104,7 @@ export class AttemptSession {
     return questions
   }
 
-  /** The auto-save. */
+  /** Sends an auto-save. */
   async saveAttempt(answers: Answers): Promise<void> {
     if (isEmpty(answers)) return
     const { attempt, preflight, siteId } = this
@@ -126,7 +126,7 @@ export class AttemptSession {
     let hasReply = true
     const submit = () =>
       this.#submit(answers, ending).catch(async (failure) => {
-        // If the state has changed, only the reply was lost, or the site has ended the attempt by itself.
+        // If the attempt has ended, only the reply was lost, or the site has ended it by itself.
         const state = isEnding ? await this.#readState() : undefined
         if (!state || state === attempt.state) throw failure
         hasReply = false
@@ -178,7 +178,7 @@ export class AttemptSession {
     const slots = [...classifyAnswersInQuestions(answers).keys()]
     const isKept = await this.keep(answers)
     const drop = async () => {
-      // Leaves the newer answers that another save has stored in their place.
+      // If another save has stored newer answers in their place, those stay.
       if (answers !== this.#latestKept) return
       await this.device
         .removeQuestions(attempt.id, slots, siteId)
@@ -190,7 +190,7 @@ export class AttemptSession {
       return outcome
     } catch (failure) {
       const { wserror, advice } = toWriteFailure(failure)
-      // A refusal with advice may end, as for a hidden quiz. So the answers stay.
+      // A refusal with advice may pass, such as while the quiz is hidden, so the answers stay on the device.
       if (wserror && !advice) await drop()
       if (wserror || !isKept) throw failure
       const kept: WriteFailure = { error: failure, wserror, advice: 'qx.core.datastoredoffline' }
@@ -209,7 +209,7 @@ export class AttemptSession {
     return this.#submissions.submit(answers, send, ending?.timeup)
   }
 
-  /** Tells which questions were answered elsewhere. The newer answers stay until the user changes them. */
+  /** Tells which questions were answered elsewhere. Those answers stay until the user changes them here. */
   async #keepNewer(outdated: QuizQuestion[], answers: Answers, isOver = false) {
     const lost = classifyAnswersInQuestions(answers)
     for (const slot of lost.keys()) {

@@ -59,7 +59,7 @@ export async function openAttempt(qx: Services, start: Start, preflight: Preflig
   const opened = await preflight.checkPreflightData(start)
   if (!start.attempt) {
     noteSiteTime(qx, opened.timestart, asked)
-    // Offline mode, also after a reload, reads the cached list, which does not have the new attempt yet.
+    // Updates the cached list of attempts: offline mode reads only that, and would miss the new attempt.
     const how = readingFor(false, siteId)
     const listing = quizzes.getUserAttempts(quiz.id, how).catch(ignore('list attempts'))
     if (offline) await listing

@@ -68,7 +68,7 @@ export class PageSubmissions {
     return []
   }
 
-  /** `send` gets the answers also as the site will have them. When the time `isUp`, nothing is read before. */
+  /** Submits answers. `send` also gets them as the site will have them. If the time `isUp`, reads nothing. */
   submit<T>(
     answers: Answers,
     send: (valid: Answers, sent: Answers) => Promise<T>,
@@ -87,7 +87,7 @@ export class PageSubmissions {
     this.#arrived = answers
   }
 
-  /** What tells whether the latest submission, which had these answers, has arrived in time. */
+  /** What `hasArrived` needs to tell whether the latest submission, with these answers, was in time. */
   evidenceOf(answers: Answers) {
     return {
       answers: this.#submitted.at(-1) ?? {},
@@ -96,7 +96,7 @@ export class PageSubmissions {
     }
   }
 
-  /** Whether an earlier press has arrived, but not its reply. A second "Check" may cost one more try. */
+  /** Whether an earlier press of this button has arrived, but not its reply. A second one may cost a try. */
   async hasPressed(answers: Answers, button: Answers): Promise<boolean> {
     const [name] = Object.keys(button)
     const presses = this.#submitted.filter((sent) => name in sent)
@@ -137,7 +137,7 @@ export class PageSubmissions {
     }
   }
 
-  /** Resolves with the questions that have been answered elsewhere since. */
+  /** Reads the questions again, and resolves with those that were answered elsewhere since. */
   async #updateSteps(answers: Answers): Promise<QuizQuestion[]> {
     const groups = classifyAnswersInQuestions(this.#atLatestSteps(answers))
     const questions = await this.readQuestions()
@@ -159,7 +159,7 @@ export class PageSubmissions {
     return extractAnswersFromQuestions(groups)
   }
 
-  /** As the site gets them: the transport leaves emoji out for a site that refuses them. */
+  /** The answers as the site gets them: the transport leaves emoji out for a site that refuses them. */
   async #asSent(answers: Answers): Promise<Answers> {
     return (await this.qx.$qxSitesManager.getSite(this.siteId)).asSent(answers)
   }

@@ -16,7 +16,7 @@ export type Results = Awaited<ReturnType<typeof readResults>>
 interface Standing {
   quiz: QuizRecord
   access: QuizAccess
-  /** About a new attempt. */
+  /** Whether the user may begin a new attempt. */
   next: AttemptAccess
   attempts: Attempt[]
 }
@@ -42,7 +42,7 @@ export async function readOverview(qx: Services, quiz: QuizRecord, hasFinished =
   return { ...standing, ...chooseButton(standing, isSupported), unsupported, results, syncTime }
 }
 
-/** Reads the end only of overdue attempts, as no other shows it. */
+/** The user's attempts. Reads the end only of overdue ones, as no other shows it. */
 export async function readAttempts(
   qx: Services,
   quizId: number,

@@ -65,7 +65,7 @@ export function areasOf({ answers }: AnswerGroup): string[] {
   return Object.keys(answers).filter((name) => draftArea.test(name))
 }
 
-/** Whether the answers were given to the question as it is now. */
+/** Whether the answers have the question's current sequence check. The site refuses any other. */
 export function isAtStepOf({ sequencecheck }: SiteQuestion, { answers }: AnswerGroup): boolean {
   return Number(sequencecheck) === Number(answers[sequenceCheck])
 }
@@ -107,7 +107,7 @@ export function showsSubmission(questions: SiteQuestion[], submission: Answers):
   })
 }
 
-/** A review shows an essay as text. */
+/** Whether a question shows this essay. A review shows an essay as text, not in a form field. */
 function showsEssay({ html }: SiteQuestion, { answers: { answer } }: AnswerGroup): boolean {
   const text = getContentsOfElement(parseInertly(html), '.qtype_essay_response')
   return text === undefined || answer === undefined || isSameTitle(text, String(answer))

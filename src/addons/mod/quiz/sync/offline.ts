@@ -112,7 +112,7 @@ export class QuizOffline {
     }
     const mark = (finished: boolean) =>
       this.#modify(attempt.id, siteId, (stored) => {
-        // Another window may have finished the attempt.
+        // If another window has finished the attempt, it stays finished.
         const isFinished = finished || !!stored?.finished
         const isCopied = !!stored?.isCopied && !Object.keys(answers).length
         return { ...(stored ?? created), timemodified: now, finished: isFinished, isCopied }
@@ -166,13 +166,13 @@ export class QuizOffline {
     })
   }
 
-  /** In one transaction: a record left without its answers would finish the attempt without them. */
+  /** In one transaction: a record that is left without its answers would finish the attempt without them. */
   removeAttemptAndAnswers(attemptId: number, siteId?: string): Promise<void> {
     const record = { store: qxaModQuizAttemptsStore, remove: [attemptId] }
     return this.qx.$qxQuestion.removeAttempt(component, attemptId, record, siteId)
   }
 
-  /** Keeps answers that another window may have stored. If none are left, removes the attempt, too. */
+  /** Removes the answers to these questions, and the attempt if no others are left, as of another window. */
   async removeQuestions(attemptId: number, slots: number[], siteId?: string): Promise<void> {
     const { $qxQuestion: store } = this.qx
     const waiting = classifyAnswersInQuestions(await this.getAttemptAnswers(attemptId, siteId))

@@ -13,17 +13,17 @@ const latency = 10
 
 export interface Submission {
   quiz: QuizRecord
-  /** As it was before the submission. */
+  /** The attempt as it was before the submission. */
   attempt: Attempt
   /** The attempt's state after the submission. */
   state: string
-  /** As the site got them. */
+  /** The answers as the site got them. */
   answers: Answers
   /** When the latest try was sent, in seconds by the site's clock. */
   sentAt?: number
   preflight: PreflightData
   siteId?: string
-  /** Whether the site is taken to have the answers where the user may not look. */
+  /** Whether to assume that the site has the answers if the user may not see the attempt. */
   isLikely?: boolean
 }
 

@@ -109,8 +109,8 @@ export class QuizSync extends ActivitySync<QuizItem, Outcome> {
     const isMovedOn = sends || isDone
     const wasDownloaded = isMovedOn && (await download.withdraw(quiz, siteId))
     await this.#offline.removeAttemptAndAnswers(waiting.id, siteId)
-    // After the removal: in a sequential quiz this call locks the earlier pages, and a run that is repeated
-    // after a crash could no longer read them.
+    // Only after the removal: in a sequential quiz this call locks the earlier pages, and a run that is
+    // repeated after a crash could not read them.
     if (sent && !isAttemptFinished(sent.state)) {
       await quizzes
         .logViewAttempt(waiting.id, waiting.currentpage, sent.preflight, siteId)

@@ -46,7 +46,7 @@ export class PackageFrame {
     return this.qx.$qxLang.translateAndReject(key)
   }
 
-  /** Call `leave` first. */
+  /** Shows a page of a SCO. Call `leave` before, for the page that is shown. */
   open(scoId: number, address: string, title: string) {
     this.#page = ++this.#pageCount
     this.#left = Promise.withResolvers()
@@ -62,7 +62,7 @@ export class PackageFrame {
     this.#endPage()
   }
 
-  /** While saving fails, the wrapper answers the package's commits with "false". */
+  /** Tells the wrapper whether saving fails: it then answers the package's commits with "false". */
   setSavingFailed(hasFailed: boolean) {
     this.#post({ type: 'saving', hasFailed })
   }

@@ -89,7 +89,7 @@ export async function playOldCourse(app: Visitor): Promise<void> {
   if (found) throw new Error(`Another package can read what the course has stored: ${found}`)
 }
 
-/** Runs in the package. */
+/** Runs in the package: reads its files as from a web server, with ranges and a missing file. */
 async function readLikeWebFolder(): Promise<string> {
   const part = await fetch('../style.css', { headers: { Range: 'bytes=1-3' } })
   const beyond = await fetch('../style.css', { headers: { Range: 'bytes=9999-' } })
@@ -121,7 +121,7 @@ async function reachOut(_: Element, home: string): Promise<string[]> {
 
 export default {
   async 'a SCORM package that cannot reach the application, and saves when the window closes'(app) {
-    // A missing file, the main process on another origin, and the window's address.
+    // The package asks for a missing file, the main process on another origin, and the window's address.
     app.expectError(/Failed to load resource|blocked by CORS policy|Unsafe attempt to initiate/)
     const faults = await findLeaks(app)
     if (faults.length) throw new Error(faults.join(' '))

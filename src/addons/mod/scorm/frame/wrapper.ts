@@ -82,7 +82,7 @@ function offerRuntime(setup: RuntimeSetup, port: MessagePort, post: Post) {
   })
 }
 
-/** Fails in a cross-site frame when third-party cookies are blocked, and without a secure context. */
+/** Starts the package's service worker. Fails without a secure context, or without third-party cookies. */
 async function startWorker(requestFile: (path: string, ports: MessagePort[]) => void) {
   const { serviceWorker } = navigator
   serviceWorker.onmessage = ({ data, ports }) => requestFile(data, [...ports])
@@ -101,7 +101,7 @@ function equipPages(files?: Map<string, Blob>) {
   Object.assign(window, { [Symbol.for('qx.package')]: { findFile, windows } })
 }
 
-/** Many SCOs save only while unloading, and the browser's own events come too late or not at all. */
+/** Tells all pages that they unload: many SCOs save only then, and the browser's own events may be late. */
 function dispatchUnload(root: Window) {
   const opened = [...windows.keys()].filter(({ closed }) => !closed).flatMap(innermostFirst)
   // A set, since a page may also have "opened" itself or a frame.
@@ -133,7 +133,7 @@ function dispatchUnload(root: Window) {
   windows.clear()
 }
 
-/** Leaves out the windows of other origins, whose prototype reads as null. */
+/** A window's frames, then the window. Leaves out other origins, whose prototype reads as null. */
 function innermostFirst(root: Window): Window[] {
   const inner = Array.from({ length: root.length }, (_, index) => innermostFirst(root[index]))
   return [...inner.flat(), ...(Object.getPrototypeOf(root) ? [root] : [])]

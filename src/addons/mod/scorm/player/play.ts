@@ -33,9 +33,9 @@ export class Play {
   readonly #runtime: ScormRuntime
   readonly #frame: PackageFrame
   readonly #inTurn = limitTo(1)
-  /** A page must not launch another SCO while the player removes it. */
+  /** Whether the player is removing a page, which must not launch another SCO while it unloads. */
   #isLeaving = false
-  /** No page is shown, and a failed save is for the caller of `stop` to report. */
+  /** Whether no page is shown. A failed save is then for the caller of `stop` to report. */
   #isStopped = false
   #isClosed = false
   #hasToldOfFailure = false
@@ -99,7 +99,7 @@ export class Play {
   /** Ends the play for good. Resolves when the attempt may be synchronised. */
   async close(): Promise<void> {
     this.#isClosed = true
-    // A forced navigation has skipped the leave guard, so the page's last calls still have to be saved.
+    // If the screen was closed without asking the user, the page's last calls still have to be saved.
     await this.stop()
     this.#frame.remove()
     removeEventListener('beforeunload', this.#keepBeforeClosing)

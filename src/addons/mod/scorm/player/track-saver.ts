@@ -22,7 +22,7 @@ export interface SaverOptions {
  */
 export class TrackSaver {
   hasFailed = false
-  /** What the device or the site has. */
+  /** The values of the attempt that the device or the site has. */
   #stored: UserData
   #pending: ScoTrack[] = []
   /** What a preview or a review has written. It is never saved, and counts only until the play ends. */
@@ -48,7 +48,7 @@ export class TrackSaver {
     return withTracks(this.#stored, [...this.#pending, ...this.#uncredited])
   }
 
-  /** Returns at once; false while earlier tracks could not be saved. */
+  /** Takes tracks to be saved, and returns at once: false while earlier ones could not be saved. */
   add(scoid: number, tracks: Track[]): boolean {
     const current = this.userData[scoid]?.userdata ?? {}
     const ruled = applyStoringRules(tracks, current, !!this.options.scorm.forcecompleted)
@@ -57,7 +57,7 @@ export class TrackSaver {
     return !this.hasFailed
   }
 
-  /** A preview or a review changes nothing of the attempt. Only a new part is marked as previewed. */
+  /** Takes tracks of a preview or a review, of which nothing is saved but that a new part was previewed. */
   addWithoutCredit(scoid: number, tracks: Track[], mode: Mode): boolean {
     const saved = withTracks(this.#stored, this.#pending)[scoid]?.userdata ?? {}
     const isNew = ['', 'notattempted'].includes(String(statusOf(saved)))
@@ -66,7 +66,7 @@ export class TrackSaver {
     return this.add(scoid, isPreviewed ? [{ element: statusElement, value: 'browsed' }] : [])
   }
 
-  /** Resolves to whether everything is saved. */
+  /** Saves the tracks that are not stored yet. Resolves to whether everything is saved. */
   flush(): Promise<boolean> {
     const tracks = [...this.#pending]
     // Starts its transaction at once: a closing window has no time for more.
@@ -86,7 +86,7 @@ export class TrackSaver {
     })
   }
 
-  /** Resolves once the site has been offered what the device has. */
+  /** Waits until the site has been offered what the device has. */
   whenOffered(): Promise<void> {
     return this.#sendInTurn(async () => {})
   }
@@ -106,7 +106,7 @@ export class TrackSaver {
   }
 
   async #sendSoon() {
-    // The call that is due will also send these tracks.
+    // A call to the site is due already, and will also send these tracks.
     if (this.#isSendDue) return
     this.#isSendDue = true
     await this.#sendInTurn(async () => {

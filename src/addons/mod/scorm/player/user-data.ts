@@ -36,14 +36,14 @@ const storedDefaults = {
   'cmi.student_preference.text': '0',
 }
 
-/** Names without a dot are properties of the SCO, which are needed offline and never sent. */
+/** Whether a track is the learner's. Names without a dot are properties of the SCO, and never sent. */
 export const isLearnerValue = ({ element }: Track) => element.includes('.')
 
 /** Whether a track is the learner's work. The values below are also written when a part is only opened. */
 export const isWork = (track: Track) =>
   isLearnerValue(track) && !['cmi.core.exit', 'cmi.core.total_time'].includes(track.element)
 
-/** For comparing: the runtime keeps scores as numbers, and the site sends texts. */
+/** A track as text, for comparing: the runtime keeps scores as numbers, and the site sends texts. */
 const asText = ({ scoid, element, value }: ScoTrack) => `${scoid} ${element} ${value}`
 
 export function toValues(tracks: Track[]): Values {
@@ -93,7 +93,7 @@ export function distinctTracks(tracks: ScoTrack[]): ScoTrack[] {
   return [...new Map(plain.map((track) => [asText(track), track])).values()]
 }
 
-/** The site's rules for storing: the first start time stays, and a score may force completion. */
+/** Applies the site's rules for storing: the first start time stays, and a score may force completion. */
 export function applyStoringRules(
   tracks: Track[],
   stored: Values,

@@ -3,7 +3,7 @@ export interface Definition {
   mod: 'r' | 'w' | 'rw'
   format?: RegExp
   range?: [lowest: number, highest: number]
-  /** An element without a default value starts with the SCO's default data. */
+  /** The element's first value; without one, it is taken from the SCO's default data. */
   defaultvalue?: string
 }
 
@@ -115,9 +115,9 @@ export const errorTexts = new Map([
 ])
 
 export const modelName = (element: string) => element.replace(CMIIndex, '.n.')
-/** As content writes it: "cmi.interactions.0.id". */
+/** An element's name as packages write it: "cmi.interactions.0.id". */
 export const dottedName = (element: string) => element.replace(CMIIndex, '.$1.')
-/** As the site and the offline store write it: "cmi.interactions_0.id". */
+/** An element's name as the site and the offline store write it: "cmi.interactions_0.id". */
 export const trackName = (element: string) => element.replace(CMIIndex, '_$1.')
 
 /** The arrays along a dotted name, outermost first: the name of each one's count, and the index. */

@@ -53,7 +53,7 @@ export class ScormRuntime {
     return this.#scoId
   }
 
-  /** End the page of the previous SCO first. */
+  /** Makes another SCO the current one. Call `endPage` first for the previous one. */
   loadSco(scoId: number) {
     this.#scoId = scoId
   }
@@ -123,7 +123,7 @@ export class ScormRuntime {
     return sco
   }
 
-  /** Returns the error code. */
+  /** Sets an element's value, and returns the SCORM error code. */
   #write(element: string, value: string): string {
     const definition = dataModel.get(modelName(element))
     if (!definition || element.includes('.n.')) return '201'

@@ -6,7 +6,7 @@ export function addTime(first: string, second: string): string {
   return sum % 100 ? `${time}.${pad(sum % 100)}` : time
 }
 
-/** The fraction counts as hundredths however many digits it has, as it does on the site. */
+/** A time in hundredths of a second. As on the site, the fraction of "1.5" counts as five of them. */
 function toHundredths(time: string): number {
   const [hours = 0, minutes = 0, seconds = 0, fraction = 0] = time.split(/[:.]/).map(Number)
   return ((hours * 60 + minutes) * 60 + seconds) * 100 + fraction || 0

@@ -110,7 +110,7 @@ export function usePlayer(container: () => Element | null) {
     return language.translateAndReject('qxa.mod_scorm.errordownloadscorm', { name: scorm.name })
   }
 
-  /** Built from the player's own values, so that a slow site never keeps the next part locked. */
+  /** Updates the contents from the player's own values: a slow site must not keep the next part locked. */
   function updateToc(data: UserData): TocEntry[] {
     const entries = formatTocToArray(withUserData(scos, data, organizationId))
     toc.value = { entries, incomplete: getAttemptState(withUserData(scos, data)).incomplete }
@@ -129,7 +129,7 @@ export function usePlayer(container: () => Element | null) {
     util.showErrorModalDefault(error, 'qxa.mod_scorm.errorgetscorm')
   }
 
-  /** Waits for the last save. Only the learner may give up work that could be saved nowhere. */
+  /** Saves before the screen is left. Only the learner may give up work that could be saved nowhere. */
   async function saveBeforeLeaving() {
     let isSaved = true
     const stop = async () => (isSaved = (await play?.stop()) ?? true)

@@ -23,7 +23,7 @@ export class AttemptSender {
     private readonly run: SyncRun,
   ) {}
 
-  /** One after the other: the site expects attempts in their order. `warn` tells why one keeps waiting. */
+  /** Sends the attempts in their order, as the site expects them. `warn` tells why one keeps waiting. */
   async sendAll(
     lastOnline: number,
     isLastOnlineIncomplete: boolean,
@@ -58,7 +58,7 @@ export class AttemptSender {
     return false
   }
 
-  /** Resolves with the reason if the site refuses any of it. Every other failure rejects. */
+  /** Sends an attempt. Resolves with the reason if the site refuses any of it; other failures reject. */
   async send(attempt: number): Promise<string | undefined> {
     const { snapshot = {}, unconfirmed = [] } = await this.store.getAttempt(attempt)
     const tracks = (await this.store.getTracks(attempt)).filter(isLearnerValue)

@@ -54,7 +54,7 @@ export async function readWiki(
   return { sections, subwiki, pages, page, canEdit }
 }
 
-/** What the picker offers. */
+/** The groups and users whose subwikis the picker offers. */
 async function readSections(
   qx: Services,
   { course, coursemodule }: WikiRecord,

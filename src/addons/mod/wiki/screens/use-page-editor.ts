@@ -52,7 +52,7 @@ export function usePageEditor() {
     if (!hasLeft) await editing.leave()
   }
 
-  /** Resolves to whether the user may edit. */
+  /** Loads the page to edit. Resolves to whether the user may edit it. */
   async function load(): Promise<boolean> {
     if (!wikis.isPluginEnabledForEditing()) return false
     if (subwikiBlockId(ids)) release = await editing.hold(qx.$qxaModWikiSync, toItem(ids))
@@ -65,7 +65,7 @@ export function usePageEditor() {
     await takeIds(page)
     const sentPage = await offline.getNewPage(page.title, ids)
     if (sentPage) {
-      // The waiting page is probably this one, and only its answer was lost. It must not replace this edit.
+      // This very page may still wait, as its answer was lost. Sent later, it would replace this edit.
       const sending = qx.$qxaModWikiSync.sync(toItem(sentPage), { ignoreBlock: true })
       await sending.catch(ignore('send the waiting pages'))
     }
@@ -100,7 +100,7 @@ export function usePageEditor() {
     if (pageid) return loadExisting(pageid)
     if (waiting) {
       draft.reset({ text: waiting.cachedcontent })
-      // Somebody else may have used the title since.
+      // If somebody else has used the title since, the user can change it.
       canEditTitle.value = await wikis.isTitleUsed(ids, waiting.title)
     }
     return !!subwikiBlockId(ids)
@@ -117,7 +117,7 @@ export function usePageEditor() {
       saved = await write()
       place = await findPlace(qx, params, saved)
     }, 'qxa.mod_wiki.errorsavingwiki')
-    // The title may be in use by now.
+    // The save may have failed because the title is in use, so the user can change it.
     if (!saved && !pageid) canEditTitle.value = true
     if (!saved || hasLeft) return
 
@@ -140,7 +140,7 @@ export function usePageEditor() {
     return createPage(qx, title, content, ids, waiting ?? 'nothing')
   }
 
-  /** The text of a page that was deleted meanwhile can still be saved. Passes any other failure on. */
+  /** Turns a page that was deleted meanwhile into a new one, to save its text. Passes other failures on. */
   async function becomeNewPage(failure: unknown): Promise<never> {
     const read = () => wikis.getPageContents(Number(pageid), { siteId, cache: 'never' })
     if (!isRefusal(failure) || (await lookUp(read()))) throw failure
@@ -148,7 +148,7 @@ export function usePageEditor() {
     return qx.$qxLang.translateAndReject('qxa.mod_wiki.pagedeleted')
   }
 
-  /** A section's edit link names no subwiki, and returns to the page that it stands in. */
+  /** Whether to open the saved page, or only to go back. A section's edit link names no subwiki. */
   function opensAfterwards(saved: SavedPage): boolean {
     const isSamePage = params.pageid
       ? saved.pageid === params.pageid

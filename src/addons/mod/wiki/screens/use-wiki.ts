@@ -41,7 +41,7 @@ export function useWiki(params: PageParams) {
       return wikis.getWiki(courseId, module.id, 'coursemodule', how)
     },
     read,
-    // The service keeps the list in memory, too.
+    // Also drops the list of subwikis that the service keeps in memory.
     invalidate: async (wiki) => wiki && wikis.invalidateSubwikis(wiki.id),
     title: (wiki, shown) =>
       escapeHTML(shown?.page?.title || params.pagetitle) || module.name || wiki?.title,

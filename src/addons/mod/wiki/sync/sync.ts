@@ -58,7 +58,7 @@ export class WikiSync extends ActivitySync<SubwikiItem, PageOutcomes> {
     return item.wikiid ? `wiki#${item.wikiid}` : this.idOf(item)
   }
 
-  /** Resolves with the id of the created page, or with false when the page waits. */
+  /** Saves a new page. Resolves with its id, or with false when it waits. */
   async newPage(
     title: string,
     content: string,
@@ -156,8 +156,8 @@ export class WikiSync extends ActivitySync<SubwikiItem, PageOutcomes> {
   }
 
   /**
-   * The site refuses a second page of the same title. If the first is this page, whose answer was lost, what
-   * the user has changed since is sent as an edit.
+   * Creates the page on the site, which refuses a second one of the same title. If the first is this page,
+   * whose answer was lost, what the user has changed since is sent as an edit.
    */
   async #send(page: WaitingPage, siteId?: string): Promise<number> {
     const { $qxaModWiki: wikis } = this.qx
@@ -175,12 +175,12 @@ export class WikiSync extends ActivitySync<SubwikiItem, PageOutcomes> {
       isWaiting: () => this.#store.has({ ...toIds(page), title }, siteId),
     }
     const { pageid } = await this.sendOnce(write, siteId)
-    // The site may have one of the earlier texts.
+    // The site may have one of the earlier texts, so the latest one is sent as an edit.
     if (page.earlierContents?.length) await edit(pageid)
     return pageid
   }
 
-  /** The user can give the page another title. Passes the failure on. */
+  /** Rejects with the failure. If the title is taken, the page keeps waiting for the user to change it. */
   async #keepIfTitleIsTaken(page: WaitingPage, failure: unknown, siteId: string): Promise<never> {
     if (isWriteFailure(failure) && failure.wserror) {
       const { $qxaModWiki: wikis } = this.qx
@@ -191,7 +191,7 @@ export class WikiSync extends ActivitySync<SubwikiItem, PageOutcomes> {
     throw failure
   }
 
-  /** Compares the content too, because somebody else may have used the title. */
+  /** Looks for the page on the site by title and content, because somebody else may have used the title. */
   async #findSent(page: WaitingPage, version: string, siteId?: string): Promise<SentPage[]> {
     if (!page.wikiid) return []
     const { $qxaModWiki: wikis } = this.qx
@@ -220,7 +220,7 @@ export class WikiSync extends ActivitySync<SubwikiItem, PageOutcomes> {
   }
 }
 
-/** The site cleans markup, so only the words and pictures are compared. A page of neither is known by its source. */
+/** Whether two texts are the same page: by words and pictures, as sites clean markup, or by their source. */
 export function isSamePage(onSite: string, written: string): boolean {
   const [found, sought] = [onSite, written].map(wordsAndPicturesOf)
   return onSite.trim() === written.trim() || (!!sought && found === sought)

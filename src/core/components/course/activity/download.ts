@@ -52,20 +52,20 @@ export function useModuleDownload(
     if (change.component !== componentOf(module.modname) || !change.status) return
     status.value = registry.determineModuleStatus(module, change.status)
   })
-  // An event that arrives meanwhile is newer than this answer.
+  // If an event brings a status while this one is read, that one is newer.
   const firstStatus = whileBusy(readStatus()).then(
     (found) => (status.value ??= found),
     ignore('read the status of a download'),
   )
 
-  /** For a screen that has loaded its activity again, which may have been updated on the site. */
+  /** Reads the status again after a load of the activity, which may have been updated on the site. */
   async function refresh() {
     await firstStatus
     registry.invalidateModuleStatusCache(module)
     const before = status.value
     const reading = registry.getModuleStatus(module, courseId)
     const found = await reading.catch(ignore('read the status of a download'))
-    // A status that an event has brought meanwhile is newer.
+    // If an event has brought another status meanwhile, that one is newer.
     if (found && status.value === before) status.value = found
   }
 
@@ -105,7 +105,7 @@ export function useModuleDownload(
     await qx.$qxCourseHelper.prefetchModule(screen, fetching, module, asked, false, courseId)
   }
 
-  /** Says nothing if the earlier download is up to date, or offline, where nobody expects more. */
+  /** Tells of missing files, unless the earlier download is up to date, or there is no connection. */
   function warnOfMissingFiles(failure: unknown) {
     logFailure('Could not download all files of an activity', failure)
     if (screen.isDestroyed || !app.isOnline() || status.value === qxCoreDownloaded) return
@@ -158,7 +158,7 @@ export function useModuleDownload(
     return isReady
   }
 
-  /** Resolves once nothing but files is missing. While the site is silent, an older version will do. */
+  /** Downloads until nothing but files is missing. While the site is silent, an older version will do. */
   async function untilReadable(at: Place, handler: ModulePrefetchHandler, hasOld: boolean) {
     const downloading = immediate ? handler.download(at) : handler.prefetch(at, 'playing')
     const readable = handler.untilReadable(at, downloading)

@@ -7,7 +7,7 @@ const firstRetryDelay = 1000
 const retryDelay = 5000
 
 interface HandIn {
-  /** Resolves to false to be called again. */
+  /** Makes one try to hand in. Resolves to false to be called again. */
   send(isFirst: boolean): Promise<boolean>
   /** Ends the tries, such as when the screen is gone. */
   isOpen(): boolean

@@ -113,7 +113,7 @@ async function follow(
   }
   const isFound = await qx.$qxUtil.perform(find, 'qx.course.errorgetmodule')
   if (!isFound || !target) return
-  // After the overlay has gone: an open editor may ask whether to leave.
+  // Only after the loading overlay has gone: an open editor may ask whether to leave.
   await qx.$qxContentLinksHelper.goInSite(target.state, target.params, siteId)
 }
 

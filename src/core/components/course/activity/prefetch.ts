@@ -48,7 +48,7 @@ export abstract class ActivityPrefetch extends ModulePrefetchHandler {
     return this.prefetch(at)
   }
 
-  /** On sites that do not list an intro's files, only their URLs can tell that they have changed. */
+  /** Adds a digest of the intro: if its files are not listed, only their URLs tell that they have changed. */
   protected withIntroDigest(
     revision: string,
     { intro, introfiles }: { intro?: string; introfiles?: unknown },
@@ -57,7 +57,7 @@ export abstract class ActivityPrefetch extends ModulePrefetchHandler {
     return `${revision}#${md5(JSON.stringify(extractDownloadableFilesFromHtml(intro).sort()))}`
   }
 
-  /** Call it when a download has begun an attempt, or the update check takes that for a later change. */
+  /** Notes that a download has begun an attempt. The update check would take that for a later change. */
   protected noteNewAttempt({ module, site }: Place): Promise<void> {
     return this.qx.$qxFilepool
       .updatePackageDownloadTime(site.getId(), this.component, module.id)

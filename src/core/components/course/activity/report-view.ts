@@ -2,7 +2,7 @@ import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import type { CourseModule } from '../types'
 
-/** For a row's button, which has no screen: checks completion once the report of a view has succeeded. */
+/** Reports a view from a row's button, which has no screen, and checks if it has completed the module. */
 export function reportModuleView(
   qx: Services,
   module: CourseModule,

@@ -35,7 +35,7 @@ const cachePreSets = {
 /** The base of the service that talks to the site for one type of activity, whose record is `T`. */
 export abstract class ActivityService<T extends object> implements ModuleService {
   abstract readonly component: string
-  /** The functions that a site has to offer. */
+  /** The functions that a site must have for this type of activity to be enabled. */
   protected readonly needs: string[] = []
   /** The record's times, which some sites send as text. */
   protected readonly times: readonly string[] = []
@@ -73,7 +73,7 @@ export abstract class ActivityService<T extends object> implements ModuleService
     return functions.every((name) => site.wsAvailable(name))
   }
 
-  /** The course's first activity with this id in a field. Rejects with nothing when there is none. */
+  /** The course's first activity with this id in a field. Rejects, without a reason, if there is none. */
   protected async find(courseId: number, field: keyof T, id: number, how?: Reading): Promise<T> {
     const activities = await this.list(courseId, how)
     const found = activities?.find((each) => Number(each[field]) === Number(id))
@@ -125,7 +125,7 @@ export abstract class ActivityService<T extends object> implements ModuleService
     return `${this.component}:${typeOf(this.component)}:${courseId}`
   }
 
-  /** All that is out of date after the user's work has been sent. */
+  /** The subjects that are out of date after the user's work has been sent. */
   get changes(): readonly Subject[] {
     return [this.component, ...this.contributesTo]
   }

@@ -95,7 +95,7 @@ export function useActivity<T extends ActivityRecord, D, Item extends SyncItem, 
     () => fetchFirst().catch(explain),
   )
 
-  /** Says whether an activity that was not found, which rejects with nothing, is gone from its course. */
+  /** Rejects with the failure or, if the activity was not found, says whether it is gone from its course. */
   async function explain(error: unknown): Promise<never> {
     if (error) throw error
     const sections = await course
@@ -149,7 +149,7 @@ export function useActivity<T extends ActivityRecord, D, Item extends SyncItem, 
   }
 
   function reportView(log: () => Promise<unknown>, checks = options.checksCompletion ?? true) {
-    // Another user may have signed in since, for whom the view would count.
+    // Not after the screen was closed: another user may have signed in since, for whom the view would count.
     if (isDestroyed) return
     log().then(() => checks && checkCompletion(), ignore('log the view'))
   }

@@ -27,7 +27,7 @@ export function useEditing(form?: EditedForm) {
   const view = useView()
   const siteId = qx.$qxSite.getId()
   const releases: (() => void)[] = []
-  /** Block the held items again after the form has given way to a synchronisation. */
+  /** Functions that block the held items again, after the form has given way to a synchronisation. */
   const blockers = new Set<() => void>()
   let isTouched = false
   if (form) {
@@ -58,8 +58,8 @@ export function useEditing(form?: EditedForm) {
   }
 
   /**
-   * For a closing window, which cannot wait for a form that compares itself asynchronously: such a form
-   * counts as changed once the user has done anything.
+   * Whether the form may have changed, for a closing window, which cannot wait: a form that compares itself
+   * asynchronously counts as changed once the user has done anything.
    */
   function mayHaveChanged(form: EditedForm): boolean {
     const outcome = form.hasChanged()
@@ -120,7 +120,7 @@ export function useEditing(form?: EditedForm) {
     }
     releases.push(release)
     await sync.waitForSync(sync.idOf(item), siteId)
-    // After leaving the screen or the account, a new attempt, for example, would begin unseen.
+    // Rejects if the user has left the screen or the account: a new attempt, for example, would begin unseen.
     const goesOn = !isDestroyed && qx.$qxSite.getId() === siteId
     return goesOn ? release : Promise.reject(qxCoreDontShowError)
   }
@@ -139,7 +139,7 @@ export function useEditing(form?: EditedForm) {
     return isSaved
   }
 
-  /** For work whose screen may not show by itself that it is saved. */
+  /** Tells the user that work is saved, for screens that may not show it by themselves. */
   function tellSaved(isSent = true) {
     void util.showToast(isSent ? 'qx.core.success' : 'qx.core.datastoredoffline', true, 4000)
   }

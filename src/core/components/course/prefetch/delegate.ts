@@ -103,7 +103,7 @@ export class CoursePrefetchDelegate extends HandlerRegistry<ModulePrefetchHandle
     return found?.adjust(status, restoreDownloads && course > 0, canCheck) ?? status
   }
 
-  /** Restarts a download that was interrupted. Nothing when the status cannot be had. */
+  /** The status of a module's download; nothing when it cannot be had. Restarts an interrupted download. */
   async getModuleStatus(
     module: CourseModule,
     courseId: number,
@@ -171,7 +171,7 @@ export class CoursePrefetchDelegate extends HandlerRegistry<ModulePrefetchHandle
     return !!found && found.handler.hasUpdates(found.at, updates[module.id] || undefined)
   }
 
-  /** Nothing for a module that cannot be downloaded or measured. */
+  /** The size of a module's download; nothing if it cannot be downloaded or measured. */
   async getModuleDownloadSize(
     module: CourseModule,
     courseId: number,
@@ -189,7 +189,7 @@ export class CoursePrefetchDelegate extends HandlerRegistry<ModulePrefetchHandle
     return addDownloadSizes((await Promise.all(sizes)).flat())
   }
 
-  /** Bytes on disk. */
+  /** The size of a module's downloaded files, in bytes. */
   async getModuleDownloadedSize(module: CourseModule, courseId: number): Promise<number> {
     return this.#packageOf(module, courseId)?.getDownloadedSize() ?? 0
   }
@@ -264,7 +264,7 @@ export class CoursePrefetchDelegate extends HandlerRegistry<ModulePrefetchHandle
     return !!found && found.handler.canUseCheckUpdates(found.at)
   }
 
-  /** Which of the downloaded modules have changed. Rejects with nothing on a site without the check. */
+  /** Which of the downloaded modules have changed. Rejects, without a reason, where the site cannot check. */
   async getCourseUpdates(
     modules: CourseModule[],
     courseId: number,
@@ -321,7 +321,7 @@ export class CoursePrefetchDelegate extends HandlerRegistry<ModulePrefetchHandle
     return new ModulePackage(this.qx, { module, courseId, site }, handler, cache)
   }
 
-  /** A module that is closed to the user is left out: the site would refuse its download. */
+  /** The downloadable modules. One that is closed to the user is left out: the site would refuse it. */
   #packagesOf(modules: CourseModule[], courseId: number, site = this.#currentSite) {
     return modules
       .filter(({ uservisible }) => uservisible !== false)

@@ -57,7 +57,7 @@ export class ModulePrefetchHandler implements Handler {
   /** The names of the updates that make a download outdated. */
   readonly updatesNames: RegExp = /^.*files$/
 
-  /** For modules whose changes only the site's update check can tell. */
+  /** Whether a download counts as outdated without the site's update check: nothing else tells of changes. */
   protected readonly outdatedUnlessChecked: boolean = false
 
   readonly #downloads = new InFlight<Job<void, 'readable'>>()
@@ -86,7 +86,7 @@ export class ModulePrefetchHandler implements Handler {
     return true
   }
 
-  /** `entry` is the update check's answer for the module, absent when nothing has changed. */
+  /** Whether the module has changed. `entry` is the update check's answer, absent if nothing has changed. */
   hasUpdates(_at: Place, entry: ModuleUpdates | undefined): Awaitable<boolean> {
     return !!entry?.updates?.some(({ name }) => this.updatesNames.test(name))
   }
@@ -114,7 +114,7 @@ export class ModulePrefetchHandler implements Handler {
   /** Downloads what the contents show without listing it. */
   protected async downloadBorrowedFiles(_at: Place): Promise<void> {}
 
-  /** With `dirPath` the content files keep their own paths below that folder. */
+  /** Downloads a module's files. With `dirPath` the content files keep their own paths below that folder. */
   downloadOrPrefetch(at: Place, prefetch: boolean, dirPath?: string): Promise<void> {
     const { $qxFilepool: pool } = this.qx
     const read = async (fresh: Place) => {
@@ -187,7 +187,7 @@ export class ModulePrefetchHandler implements Handler {
     )
   }
 
-  /** For a download that has ended with the connection, unless the user deletes it or starts it first. */
+  /** Repeats a download once the connection is back, unless the user deletes or starts it first. */
   #startAgainOnline(at: Place) {
     const { $qxApp: app, $qxEvents: events, $qxSitesManager: sites } = this.qx
     const end = () => observers.forEach((observer) => observer.off())
@@ -205,7 +205,7 @@ export class ModulePrefetchHandler implements Handler {
     ]
   }
 
-  /** Waits for a download of the module in another window, which would write to the same files. */
+  /** Downloads, but not while another window does: both would write to the same files. */
   async #joinOtherWindow(at: Place, download: () => Promise<void>): Promise<void> {
     const name = `download ${this.getUniqueId(at)}`
     const isFree = await navigator.locks.request(name, { ifAvailable: true }, async (lock) => {
@@ -301,8 +301,9 @@ export class ModulePrefetchHandler implements Handler {
   }
 
   /**
-   * An intro also shows files that the site does not list with it, such as pictures of the course. Those that
-   * it lists go by the URLs in the text: the file pool tells `a.jpg?time=1` from `a.jpg`.
+   * The files of a module's intro. It also shows files that the site does not list with it, such as pictures
+   * of the course. Those that it lists go by the URLs in the text: the file pool tells `a.jpg?time=1` from
+   * `a.jpg`.
    */
   getIntroFilesFromInstance(
     module: CourseModule,
@@ -344,7 +345,7 @@ export class ModulePrefetchHandler implements Handler {
     return (await Promise.all(names)).flat()
   }
 
-  /** Never fails: the size is unknown when the files cannot be listed. */
+  /** The size of a module's download. Never fails: the size is unknown when the files cannot be listed. */
   getDownloadSize(at: Place): Promise<DownloadSize | number> {
     const unknown = { size: -1, total: false }
     return this.getFiles(at)
@@ -352,7 +353,7 @@ export class ModulePrefetchHandler implements Handler {
       .catch(ignore('list the files of an activity', () => unknown))
   }
 
-  /** Bytes on disk. */
+  /** The size of the downloaded files, in bytes. */
   getDownloadedSize(at: Place): Promise<number> {
     return this.qx.$qxFilepool.getFilesSizeByComponent(...this.#packageOf(at))
   }
@@ -365,7 +366,7 @@ export class ModulePrefetchHandler implements Handler {
     return (await this.getRevisionAndTimemodified(at)).timemod
   }
 
-  /** Entries of the contents that cannot be downloaded count too. */
+  /** The version of a module's contents. Entries that cannot be downloaded count, too. */
   async getRevisionAndTimemodified(
     at: Place,
     introFiles?: ContentFile[],

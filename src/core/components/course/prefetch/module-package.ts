@@ -46,7 +46,7 @@ export class ModulePackage {
     readonly cache: ModuleCache,
   ) {}
 
-  /** False when the handler fails. It is then asked again the next time. */
+  /** Whether the module can be downloaded. False if its handler fails, which is asked again next time. */
   async isDownloadable(): Promise<boolean> {
     const { at, cache, handler } = this
     try {
@@ -122,7 +122,7 @@ export class ModulePackage {
       await this.handler.removeFiles(this.at)
       this.cache.set('downloadedSize', 0)
     } finally {
-      // Also after a failure: if one file could not be deleted, others are gone.
+      // Also after a failure: if one file could not be deleted, others are gone, and the rest is no download.
       await this.qx.$qxFilepool.storePackageStatus(...this.#key, qxCoreNotDownloaded)
     }
   }

@@ -97,7 +97,7 @@ test('a section is downloaded, read offline after a restart, outdated, refreshed
   await expect.element(sectionButton('Reading sources', 'Refresh')).toBeVisible()
   expect(await checks()).toBe(before + 1)
 
-  // The new download has to begin after the edit.
+  // Waits for the next second, so that the new download begins after the edit.
   await expect.poll(timestamp).toBeGreaterThan(timestamp())
   await sectionButton('Reading sources', 'Refresh').click()
   await expectDownloaded('Reading sources')

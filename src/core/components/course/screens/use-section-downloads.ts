@@ -33,7 +33,7 @@ export function useSectionDownloads(courseId: number, sections: Ref<SectionEntry
   function showFailure(failure: unknown) {
     if (isDestroyed) return
     let error = failure instanceof IncompleteDownload ? describeMissing(qx, failure) : failure
-    // Then all are missing for the same reason.
+    // Offline, all modules are missing for the same reason, which is told once.
     if (!qx.$qxApp.isOnline()) error = qx.$qxLang.instant('qx.core.networkerrormsg')
     qx.$qxUtil.showErrorModalDefault(error, 'qx.course.errordownloadingsection')
   }
@@ -46,7 +46,7 @@ export function useSectionDownloads(courseId: number, sections: Ref<SectionEntry
     await calculate()
   })
 
-  /** The user hears of a download that they did not start only while they look at this screen. */
+  /** Downloads a section. If the user did not start it, they hear of a failure only on this screen. */
   async function start(section: SectionEntry, isManual: boolean) {
     await helper.prefetch(section, courseId, list()).catch((error) => {
       if (isManual || qx.$qxNavigation.visits.at(-1) === visit) showFailure(error)

@@ -16,7 +16,7 @@ function isPage({ filename = '' }: ContentFile): boolean {
 export abstract class ContentPrefetch extends ModulePrefetchHandler {
   override readonly isResource = true
 
-  /** `$qxaModPage` for the component "qxaModPage". */
+  /** The activity's service, such as `$qxaModPage` for the component "qxaModPage". */
   get #service() {
     return this.qx.$qxInjector.get(`$${this.component}`) as ContentService<ContentRecord>
   }

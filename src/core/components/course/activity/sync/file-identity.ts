@@ -56,7 +56,7 @@ async function digestOf(file: { file(): Promise<File> }): Promise<string> {
   return `${content.size}:${md5(await content.slice(0, hashedLength).arrayBuffer())}`
 }
 
-/** Nothing for a file that the site has lost, or keeps from the user. */
+/** The digest of a file on the site; nothing if the site has lost it, or keeps it from the user. */
 async function digestOnSite(qx: Services, siteId: string, file: OnlineAttachment) {
   const uri = await qx.$qxFilepool.downloadCurrent(siteId, file).catch(ignoreLost)
   return uri && digestOf(await qx.$qxFS.getFile(uri))

@@ -45,7 +45,7 @@ export class Journal {
     private readonly component: string,
   ) {}
 
-  /** `version` stands in where an old note names none. */
+  /** The noted attempts to send some work. `version` stands in where a note of earlier versions has none. */
   async findAttempts<A, V, M>(key: string, version?: V): Promise<Note<A, V, M> | undefined> {
     const note = await this.#find<Note<A, V, M> | OldNote<V>>(attemptsOf(key))
     if (!note || 'attempts' in note) return note
@@ -84,7 +84,7 @@ export class Journal {
     return (await this.#find<{ versions: V[] }>(versionsOf(key)))?.versions ?? []
   }
 
-  /** Call it before the write. */
+  /** Notes a version that is about to be sent. Call it before the write. */
   async addSent<V>(key: string, version: V): Promise<void> {
     const sent = await this.site.asSent(version)
     await this.replaceSent(key, sent, sent)

@@ -55,7 +55,7 @@ export class Keeper<R extends object> {
   /** Puts the work among what waits. */
   async keep(): Promise<void> {
     const { qx, siteId, files } = this.context
-    // Not once the user has left, as no form could show the reason. The site then decides.
+    // Asks only while the user is there: later, no form could show the reason, and the site decides.
     if (qx.$qxSitesManager.isCurrentSite(siteId)) await this.save.mayWait?.()
     const record = await this.#build()
     await this.#forgetFinished()
@@ -85,7 +85,7 @@ export class Keeper<R extends object> {
       // The log ends after the files are deleted, and must not bring back a record that lacks them.
       const dropLogged = (replaced: R[]) =>
         note(store.removal(replaced)).catch(ignore('take a save out of the log'))
-      // Waiting work that the form has not shown may be gone once it is this save's turn.
+      // Refuses nothing yet if other work waits here: it may be gone once it is this save's turn.
       if (await promiseWorks(this.listReplaced())) await keepNow()
       try {
         return await attempt({ keepNow, noteSent: () => dropLogged(this.replaced) })
@@ -103,7 +103,7 @@ export class Keeper<R extends object> {
     const keepFiles: KeepFiles = async (folder, files) => {
       const earlier = this.#copies.get(folder)
       const { files: waiting } = this.context
-      // The copies are deleted with the folder when a synchronisation has sent earlier work that used it.
+      // Copies again if files are missing: a synchronisation that sends earlier work deletes their folder.
       const isStored = earlier && isSameList(earlier.files, files)
       if (isStored && (await waiting.hasAll(folder, earlier.stored))) return earlier.stored
       const stored = await waiting.store(folder, files)

@@ -32,16 +32,17 @@ export function isSince({ time, ids }: Mark, { id, created }: Item): boolean {
 }
 
 /**
- * The site cleans markup, so only the words can be compared. Read them with `filter: false`, since display
- * filters change those too.
+ * Whether two texts have the same words: the site cleans markup. Read them with `filter: false`, since
+ * display filters change words, too.
  */
 export function isSameText(a: string, b: string): boolean {
   return wordsOf(a) === wordsOf(b)
 }
 
 /**
- * For a text that others can edit, too: another picture is then their edit. Pictures are known by their names, since
- * sites change their addresses, and those that are no files are left out, since sites may remove them.
+ * What counts when a text is compared that others can edit, too: another picture is then their edit. Pictures
+ * are known by their names, since sites change their addresses, and those that are no files are left out,
+ * since sites may remove them.
  */
 export function wordsAndPicturesOf(html: string): string {
   const pictures = [...parseInertly(html).querySelectorAll('img')]
@@ -55,7 +56,7 @@ export function wordsAndPicturesOf(html: string): string {
   return wordsOf(html) + pictures.join(' ')
 }
 
-/** Like `isSameText`, for a title. It is typed as plain text, of which sites keep, escape or remove tags. */
+/** Whether two titles are the same. `typed` is plain text, of which sites keep, escape or remove tags. */
 export function isSameTitle(onSite: string, typed: string): boolean {
   const withoutTags = typed.replace(/<(?!\s)[^>]*>?/g, '')
   const readings = [typed, escapeHTML(typed), escapeHTML(withoutTags)]
@@ -66,10 +67,10 @@ interface Named {
   filename: string
 }
 
-/** The site removes some characters from names. */
+/** A file's name without the characters that sites remove from names. */
 const cleanName = ({ filename }: Named) => filename.replace(/[^\p{L}\p{N}.]+/gu, '')
 
-/** So that two lists with the same names have them in the same order. */
+/** Sorts files by name, so that two lists with the same names have the same order. */
 export function sortByName<T extends Named>(files: T[]): T[] {
   const order = (a: string, b: string) => Number(a > b) - Number(a < b)
   return files.toSorted((a, b) => order(cleanName(a), cleanName(b)))

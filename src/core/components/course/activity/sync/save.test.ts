@@ -169,7 +169,7 @@ test.each([
   })
   // While the new work is on its way, neither a screen nor another window sees it.
   expect(await waitingNames()).toEqual(['old.essay'])
-  // The browser releases the locks of a window that ends.
+  // Takes the lock away, as the browser does when a window ends.
   await navigator.locks.request(name, { steal: true }, () => {})
   // At a start many read at once, and none may take the work for missing.
   const reads = await Promise.all([waitingNames(), waitingNames(), waitingNames()])

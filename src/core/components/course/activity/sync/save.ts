@@ -119,8 +119,8 @@ export function sendOrKeep<R extends object, A>(
 const notSent = () => ({ sent: false }) as const
 
 /**
- * Resolves with `sent: false` after a failure that lets the work wait. So does any failure once the user has
- * left the account: no form could show it, and the next synchronisation tries again.
+ * Sends the work. Resolves with `sent: false` after a failure that lets it wait, and after any failure once
+ * the user has left the account: no form could show it, and the next synchronisation tries again.
  */
 async function send<R extends object, A>(
   { files, qx, siteId }: SaveContext,

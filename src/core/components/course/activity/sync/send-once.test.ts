@@ -7,7 +7,7 @@ import { isSince, markOf, type Mark } from './look-alikes'
 const app = setUpActivityTests([essay])
 const sync = () => app.qx.$qxInjector.get('$qxaModEssaySync') as EssaySync
 
-/** A site with posts; its clock is wrong, and counts the posts. */
+/** The posts on a pretended site. Its clock is wrong: it shows the number of posts. */
 let posts: { id: number; created: number; text: string }[]
 /** The works that have a waiting record. */
 let waiting: Set<string>
@@ -108,7 +108,7 @@ test('of two posts of the same words one cannot pass for the other, even at the 
 test('a waiting post is not repeated after a crash, but later ones of the same key are sent', async () => {
   waiting.add('a')
   await post('a', 'Hi')
-  // The application ended before it removed the record.
+  // As if the application had ended before it removed the record.
   expect(await post('a', 'Hi')).toBe(1)
   waiting.clear()
   expect(await post('a', 'Hi')).toBe(2)

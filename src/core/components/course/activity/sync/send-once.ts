@@ -108,7 +108,7 @@ export class OnceOnlySender {
       return answer
     }
     return this.#lock(siteId, 'shared', send).catch(async (failure) => {
-      // A refusal of this version says nothing about the earlier ones.
+      // After a refusal, restores the note of the earlier versions, of which the refusal says nothing.
       const undo = () =>
         earlier ? journal.saveAttempts(key, earlier) : journal.removeAttempts(key)
       if (isRefusal(failure)) await undo().catch(ignore('take back the note of an attempt'))
@@ -122,7 +122,7 @@ export class OnceOnlySender {
     return !!note && !isDone(note) && !note.attempts.every(({ isMissing }) => isMissing)
   }
 
-  /** Call it before new work is stored under an unused key, which earlier work may have had. */
+  /** Forgets finished work under this key. Call it before new work is stored under the same key. */
   async forgetFinished(key: string, siteId: string): Promise<void> {
     const journal = await this.#journal(siteId)
     const note = await journal.findAttempts(key)
@@ -162,7 +162,7 @@ export class OnceOnlySender {
     })
   }
 
-  /** Web Locks also reach the other windows. */
+  /** Does work under a lock of this account, by Web Locks, which also reach the other windows. */
   #lock<T>(siteId: string, mode: LockMode, work: () => Promise<T>): Promise<T> {
     return navigator.locks.request(`attempts ${siteId}#${this.component}`, { mode }, work)
   }
@@ -206,7 +206,7 @@ async function findNote<A, V, M>(
   return note && isDone(note) && !(await isWaiting()) ? undefined : note
 }
 
-/** Never rejects: the work has arrived, and a note that cannot be changed only costs a search. */
+/** Notes an answer. Never rejects: the work has arrived, and without the note it only costs a search. */
 async function settle<A, V, M>(
   journal: Journal,
   { key, version, isWaiting }: Work<V>,

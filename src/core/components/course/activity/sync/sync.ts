@@ -103,7 +103,7 @@ export abstract class ActivitySync<Item extends SyncItem, Extra = object> extend
     })
   }
 
-  /** Called by `syncAll` for each item that is due. */
+  /** Synchronises an item in the background. `syncAll` calls it for each item that is due. */
   protected async syncScheduled(item: Item, siteId: string): Promise<void> {
     await this.#sync(item, { siteId }, true)
   }
@@ -195,8 +195,8 @@ export abstract class ActivitySync<Item extends SyncItem, Extra = object> extend
   }
 
   /**
-   * For `work` that cannot be sent without the activity's record. A site lists no activity that is deleted or
-   * hidden, or whose course the user has left: the work then keeps waiting, and the user is told.
+   * Reads the activity's record, without which the work cannot be sent. A site lists no activity that is
+   * deleted or hidden, or whose course the user has left: the work then keeps waiting, and the user is told.
    */
   protected async findActivity<T>(
     reading: Promise<T>,
