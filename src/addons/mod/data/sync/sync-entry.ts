@@ -2,10 +2,11 @@ import type { Services } from '@/kernel/services'
 import type { SyncRun } from '@/core/background/sync-run'
 import { isOnlineAttachment } from '@/core/files/attachments'
 import { lookUp } from '@/core/util/failures'
+import { isSameJson } from '@/core/util/records'
 import { qxaModDataEventAutomSynced } from '../constants'
 import { restoreValues } from '../contents'
 import type { EditValue } from '../fields/types'
-import { hasDigest, isGone } from './find-sent'
+import { hasDigest, isGone, toVersion } from './find-sent'
 import type { EntryKey, WaitingAction } from './offline'
 import { findOwnVersion, readBack } from './own-versions'
 import { sendAdd, sendEdit, type SiteEntry } from './send'
@@ -91,7 +92,8 @@ async function sendChanges(replay: Replay, key: EntryKey): Promise<boolean> {
     async send(record) {
       if (record.action === 'edit') {
         const values = await restoreValues(qx, record, siteId, { toSend: true })
-        await sendEdit(qx, { ...key, siteId }, values)
+        const entry = { ...key, siteId }
+        if (!(await hasArrived(qx, entry, record, values))) await sendEdit(qx, entry, values)
       } else if (record.action === 'delete') {
         await databases.deleteEntryOnline(key.entryid, siteId)
         isDeleted = true
@@ -100,6 +102,21 @@ async function sendChanges(replay: Replay, key: EntryKey): Promise<boolean> {
     warning: (_record, error) => warning(error),
   })
   return isDeleted
+}
+
+/** Whether the site has an edit whose answer was lost. Sent again, it would be refused if the database has closed. */
+async function hasArrived(
+  qx: Services,
+  { dataid, entryid, siteId }: SiteEntry,
+  { basedOn }: WaitingAction,
+  values: EditValue[],
+): Promise<boolean> {
+  const reading = qx.$qxaModData.getEntry(dataid, entryid, { siteId, cache: 'never' })
+  const entry = await lookUp(reading)
+  if (!entry || !basedOn || hasDigest(entry, basedOn)) return false
+  const site = await qx.$qxSitesManager.getSite(siteId)
+  const version = await site.asSent(await toVersion(values))
+  return isSameJson(await findOwnVersion(qx, entry, siteId), version)
 }
 
 /** Whether somebody else has edited or removed the entry since the oldest of its sorted actions. */

@@ -204,6 +204,17 @@ test('an edited entry never overwrites another one that reads like its first ver
   expect(await entriesOnSite('Elver')).toHaveLength(1)
 })
 
+test('an edit whose answer is lost ends without a warning, although the database has closed since', async () => {
+  await app.qx.$qxaModData.getEntry(1, tadpole)
+  await loseAnswer('mod_data_update_entry')
+  await edit(tadpole, 'Eel', await photo())
+  const refuse = { errorcode: 'notopenyet', message: 'This activity is closed.' }
+  await practiceSite.fault({ on: 'mod_data_update_entry', refuse })
+  expect((await sync()).warnings).toEqual([])
+  expect(await waiting()).toEqual([])
+  expect(await entriesOnSite('Eel')).toHaveLength(1)
+})
+
 test('a deletion whose answer is lost ends without a warning', async () => {
   await loseAnswer('mod_data_delete_entry')
   await deleteEntry(app.qx, target(tadpole))
