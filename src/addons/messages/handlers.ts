@@ -1,6 +1,6 @@
 import { chatbubblesOutline } from 'ionicons/icons'
 import type { Services } from '@/kernel/services'
-import type { PeriodicTask } from '@/core/background/schedule'
+import type { PeriodicTask } from '@/core/background/cron'
 import type { SettingsHandler } from '@/core/components/settings/delegate'
 import type { SideMenuHandler } from '@/core/components/sidemenu/delegate'
 import { showUnreadBadge, unreadCheckTask } from '@/core/components/sidemenu/inbox'

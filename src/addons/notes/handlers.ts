@@ -1,7 +1,7 @@
 import { readerOutline } from 'ionicons/icons'
 import type { Visit } from '@/kernel/navigation/visit'
 import type { Services } from '@/kernel/services'
-import type { PeriodicTask } from '@/core/background/schedule'
+import type { PeriodicTask } from '@/core/background/cron'
 import { qxCoursesEventMyCoursesRefreshed } from '@/core/components/courses/constants'
 import type { CourseOptionHandler } from '@/core/components/courses/delegate'
 import {

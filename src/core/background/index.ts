@@ -22,7 +22,7 @@ import {
   qxCoreNotificationsSitesStore,
 } from './notifications/codes'
 import { IdleAccounts, qxCoreIdleAccountsStore } from './idle-accounts'
-import { CronDelegate, qxCoreCronStore } from './schedule'
+import { CronDelegate, qxCoreCronStore } from './cron'
 import { Sync } from './sync'
 import { SyncBlock } from './sync-block'
 import { SyncWarnings, qxCoreSynchronizationWarningsStore } from './sync-warnings'

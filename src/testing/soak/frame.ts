@@ -1,7 +1,7 @@
 /* The entry of the application's frame: the real services and storage, without screens. */
 
 import { Clock } from '@/core/background/clock'
-import { CronDelegate } from '@/core/background/schedule'
+import { CronDelegate } from '@/core/background/cron'
 import { SyncRun } from '@/core/background/sync-run'
 import { Journal } from '@/core/components/course/activity/sync/journal'
 import { OnceOnlySender } from '@/core/components/course/activity/sync/send-once'

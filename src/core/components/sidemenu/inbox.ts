@@ -8,7 +8,7 @@ import {
   type PushData,
   type UnreadCount,
 } from '@/core/background/notifications/pushes'
-import { qxCoreCronDesktopMinInterval, type PeriodicTask } from '@/core/background/schedule'
+import { qxCoreCronDesktopMinInterval, type PeriodicTask } from '@/core/background/cron'
 import type { EventMap } from '@/core/events'
 import type { SideMenuEntry } from './delegate'
 

@@ -8,7 +8,7 @@ import {
 import { qxCoreSettingsSyncOnlyOnWifi } from '@/core/settings'
 import { asRefusal } from '@/core/util/failures'
 import { makeMachine, startOn } from '@/testing/machine'
-import { intervalOf, timeToNextRun, type PeriodicTask } from './schedule'
+import { intervalOf, timeToNextRun, type PeriodicTask } from './cron'
 
 const minute = 60000
 const hour = 60 * minute
