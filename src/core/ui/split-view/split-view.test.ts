@@ -208,6 +208,8 @@ test('why an item cannot be read is only told to whoever has chosen it', async (
   readItem.mockReset().mockRejectedValue('Hidden')
   await qx.$qxNavigation.go('test.list')
   await vi.waitFor(() => expect(readItem).toHaveBeenCalledTimes(1))
+  // The list that was left stays in the document until its animation ends.
+  await vi.waitFor(() => expect(row('Ash').elements()).toHaveLength(1))
   await row('Ash').click()
   await vi.waitFor(() => expect(readItem).toHaveBeenCalledTimes(2))
   await vi.waitFor(() => expect(tell).toHaveBeenCalledTimes(1))
