@@ -41,7 +41,8 @@ export async function handleFrameRequest(
     const place = findTarget(windows, sender, String(request.target))
     if (place) return { page: await findPackagePage(qx, folder, path, rest), place }
     const url = (await qx.$qxFS.getFile(`${folder}/${path}`)).toURL() + rest
-    await qx.$qxNavigation.go('site.iframe-view', { title, url })
+    // Without the animation, during which the page's links could not be clicked.
+    await qx.$qxNavigation.go('site.iframe-view', { title, url }, { animate: false })
   } else {
     await qx.$qxUtil.openFile(`${folder}/${path}`)
   }

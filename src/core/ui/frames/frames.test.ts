@@ -151,12 +151,16 @@ test('its links stay in the package, or open as all links do', async () => {
 
 test('a page for a new window gets a screen, and the others stay in the frame', async () => {
   const go = vi.spyOn(qx.$qxNavigation, 'go').mockResolvedValue(true)
+  // The page "Second" clicks a link in its frame by itself. Opened for real, that would take the focus.
+  vi.spyOn(qx.$qxContentLinksHelper, 'handleLink').mockResolvedValue(true)
   const { next, frame } = show(await addressOf(`${folder}/ways.html`))
   await next()
   await frame.getByText('New').click()
   const url = `${await addressOf(`${folder}/more/next.html`)}#end`
   await vi.waitFor(() =>
-    expect(go).toHaveBeenCalledExactlyOnceWith('site.iframe-view', { title: 'Page', url }),
+    expect(go.mock.calls).toEqual([
+      ['site.iframe-view', { title: 'Page', url }, { animate: false }],
+    ]),
   )
   await frame.getByText('Top').click()
   expect((await next())[0]).toBe('Second')
