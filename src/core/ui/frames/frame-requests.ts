@@ -41,7 +41,9 @@ export async function handleFrameRequest(
     const place = findTarget(windows, sender, String(request.target))
     if (place) return { page: await findPackagePage(qx, folder, path, rest), place }
     const url = (await qx.$qxFS.getFile(`${folder}/${path}`)).toURL() + rest
-    // Without the animation, during which the page's links could not be clicked.
+    // The window does not see clicks in a frame. Without one, a new screen seems to open by itself, and takes no
+    // clicks at first. Nor does it during an animation.
+    dispatchEvent(new PointerEvent('pointerdown'))
     await qx.$qxNavigation.go('site.iframe-view', { title, url }, { animate: false })
   } else {
     await qx.$qxUtil.openFile(`${folder}/${path}`)
