@@ -173,7 +173,8 @@ export class History {
       this.#handled.push({ id, parameters, isLate })
     }
     const isHeldUp = this.#plan.isSlow && this.#isWrite(request) && this.#delays.chance(0.25)
-    return isHeldUp ? { ...fault, delay: 400 } : fault
+    // A write that is also struck by a restart would arrive after the device has looked for it.
+    return isHeldUp && !Object.keys(fault).length ? { delay: 400 } : fault
   }
 
   #isWrite({ called = '' }: LoggedRequest): boolean {
