@@ -1,5 +1,6 @@
 import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
+import { InFlight } from '@/core/util/in-flight'
 
 export const qxCoreIdleAccountsStore = 'idle_accounts'
 
@@ -20,11 +21,16 @@ interface Use {
 export class IdleAccounts {
   /** This window's, by account. */
   readonly #uses = new Map<string, Use>()
+  readonly #looks = new InFlight<Promise<string[]>>()
 
   constructor(private readonly qx: Services) {}
 
-  /** The accounts that may have waiting work. */
-  async listOthers(): Promise<string[]> {
+  /** The accounts that may have waiting work. Synchronisers ask side by side, and share one look. */
+  listOthers(): Promise<string[]> {
+    return this.#looks.join('accounts', () => this.#findOthers())
+  }
+
+  async #findOthers(): Promise<string[]> {
     const [siteIds, idle] = await Promise.all([
       this.qx.$qxSitesManager.getSitesIds(),
       this.#notes
