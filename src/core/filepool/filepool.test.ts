@@ -425,12 +425,14 @@ test.each([
 ])('a package that %s has interrupted is not complete', async (_, interrupt) => {
   const { practice, file } = student
   await practice.fault({ on: 'pond.mp3', hold: true })
-  const arrived = pool.downloadPackage(siteId, [file('peas.csv'), file('pond.mp3')], component, 7)
+  const ended = expect(
+    pool.downloadPackage(siteId, [file('peas.csv'), file('pond.mp3')], component, 7),
+  ).rejects.toBeUndefined()
   const isThere = () => pool.getFileStateByUrl(siteId, file('peas.csv').fileurl)
   await expect.poll(isThere).toBe('downloaded')
   await interrupt(practice)
   await practice.clearFaults()
-  await expect(arrived).rejects.toBeUndefined()
+  await ended
   expect(await pool.getPackageCurrentStatus(siteId, component, 7)).toBe('notdownloaded')
 })
 
@@ -490,10 +492,10 @@ test.each([
 ])('deleting the files of %s ends its downloads', async (_of, remove) => {
   const list = ['Checklist.pdf', 'pond.mp3', 'cells.jpg'].map(student.file)
   await student.practice.fault({ on: 'pond.mp3', hold: true })
-  const arrived = pool.prefetchPackage(siteId, list, component, 5)
+  const ended = expect(pool.prefetchPackage(siteId, list, component, 5)).rejects.toBeUndefined()
   await vi.waitFor(async () => expect(await student.downloadsOf('pond.mp3')).toBe(1))
   await remove()
-  await expect(arrived).rejects.toBeUndefined()
+  await ended
   expect(await pool.getPackageCurrentStatus(siteId, component, 5)).toBe('notdownloaded')
 
   const db = await pool.getSiteDb(siteId)
@@ -749,10 +751,12 @@ test('files of older versions are migrated', async () => {
 
 test('a download that outlasts its account leaves nothing behind', async () => {
   await student.practice.fault({ on: 'pond.jpg', hold: true })
-  const arrived = pool.addToQueueByUrl(siteId, student.file('pond.jpg').fileurl)
+  const ended = expect(
+    pool.addToQueueByUrl(siteId, student.file('pond.jpg').fileurl),
+  ).rejects.toBeUndefined()
   await vi.waitFor(async () => expect(await student.downloadsOf('pond.jpg')).toBe(1))
   await qx.$qxSitesManager.deleteSite(siteId)
   await student.practice.clearFaults()
-  await expect(arrived).rejects.toBeUndefined()
+  await ended
   await expect(files.getDir(files.getSiteFolder(siteId))).rejects.toMatchObject({ code: 1 })
 })

@@ -163,11 +163,13 @@ test('the options of one user do not become those of the next', async () => {
   const { registry } = await registryOf({ participants: () => true })
   const options = 'get_user_navigation_options'
   await practiceSite.fault({ on: options, hold: true })
-  const reading = registry.getNavHandlersForCourse(course(2))
+  const dropped = expect(registry.getNavHandlersForCourse(course(2))).rejects.toBe(
+    qxCoreDontShowError,
+  )
   await expect.poll(() => practiceSite.requests(options)).toHaveLength(1)
   await signIn(qx, 'teacher')
   await practiceSite.clearFaults()
-  await expect(reading).rejects.toBe(qxCoreDontShowError)
+  await dropped
   expect(registry.areNavHandlersLoadedFor(2)).toBe(false)
 })
 

@@ -291,9 +291,9 @@ test('the download of a finished quiz asks before it begins another attempt', as
   const countAttempts = async () => (await practiceSite.state()).quizAttempts.length
   await download(app, modules.sequential)
   await finish(1)
-  const declined = download(app, modules.sequential)
+  const declined = expect(download(app, modules.sequential)).rejects.toBe(qxCoreDontShowError)
   await press('Cancel')
-  await expect(declined).rejects.toBe(qxCoreDontShowError)
+  await declined
   expect(await countAttempts()).toBe(1)
 
   const agreed = download(app, modules.sequential)
