@@ -72,7 +72,7 @@ export class OpenedCopies {
     const path = await this.#locate(name)
     await fs.chmod(path, 0o444)
     const { size, mtimeMs: modified } = await fs.stat(path)
-    // A copy that cannot be listed, as on a full disk, is never deleted.
+    // If this fails, as on a full disk, no later start deletes the copy.
     const listed = fs.appendFile(await this.#locate(listFile), `${size} ${modified} ${name}\n`)
     await listed.catch(ignore('list a copy'))
     return { name, size, modified }
@@ -118,7 +118,10 @@ export class OpenedCopies {
   }
 }
 
-/** Copies a file, or links it if the disk is full: a download replaces a file, and not what a link has. */
+/**
+ * Copies a file, or makes a hard link if the disk is full: that keeps the content when a download replaces
+ * the original.
+ */
 async function copyOrLink(original: string, target: string): Promise<void> {
   try {
     await fs.copyFile(original, target, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE)

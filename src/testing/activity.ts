@@ -90,8 +90,8 @@ class TestApplication {
   }
 
   /**
-   * Lets time pass, by the clocks of the device and of the site. `performance.now()` goes on as usual, since
-   * it also dates events.
+   * Lets time pass, by the clocks of the device and of the site. `performance.now()` goes on as usual: the
+   * application compares it with the `timeStamp` of events.
    */
   passTime(seconds: number) {
     this.#elapsed += seconds

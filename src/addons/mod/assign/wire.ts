@@ -53,7 +53,7 @@ export interface Submission {
   id: number
   /** 0 in a team's submission. */
   userid: number
-  /** Stands in for the user in lists whose `userid` is not above 0. */
+  /** Under blind marking, lists may have this in place of `userid`, which is then not above 0. */
   blindid?: number
   /** From 0. */
   attemptnumber: number

@@ -128,8 +128,8 @@ export function byCurrentPage(
 }
 
 /**
- * Whether the teacher has changed a page since the user saw it, so that it cannot be left with these
- * answers: a question was moved or, which matters only forwards, one was added that needs an answer.
+ * Whether the user has to see a page again before leaving it, since the teacher has changed it: a question
+ * has moved to another page or, when going forwards, a required one was added.
  */
 export function isOutdated(
   form: FeedbackItem[],

@@ -98,7 +98,7 @@ export class FileUploader {
     })
   }
 
-  /** Uploads a list of files to a new draft area, and resolves with the area's id. Deletes nothing. */
+  /** Uploads a list of files to a new draft area, and resolves with the area's id. The local files stay. */
   uploadOrReuploadFiles(
     files: readonly Attachment[] | undefined,
     component?: string,

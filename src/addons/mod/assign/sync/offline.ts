@@ -91,11 +91,11 @@ export interface GradeBase {
    */
   onlinetimemodified?: number
   /**
-   * When the assignment's own grade was given that the form showed: a later one is a conflict. The cached
+   * When the grade that the form showed was given in the assignment: a later one is a conflict. The cached
    * gradebook can be newer than that. In records of earlier versions, `onlinetimemodified` stands in.
    */
   onlinegradedat?: number
-  /** When the submission was last changed that the grader has read. */
+  /** When the submission was last changed, as the grader had read it. */
   submittedat?: number
   /** The group that submits together; 0 for those without one. */
   team?: number

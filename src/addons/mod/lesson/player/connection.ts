@@ -34,8 +34,8 @@ export class Connection {
   }
 
   /**
-   * A step that changes something on the site. If that falls silent, the device takes over, and `hasLeft` says so:
-   * what has become of the step is then for the next synchronisation to find out.
+   * Does a step that changes the site. If the site falls silent, the device does the step instead, and
+   * `hasLeft` turns true: `send` must then leave the stored step to the next synchronisation.
    */
   write<T>(send: (hasLeft: () => boolean) => Promise<T>, offline: () => Promise<T>): Promise<T> {
     return this.#either(async () => {

@@ -346,7 +346,7 @@ export class Retake {
     return { newpageid: lastpageseen || page.id, inmediatejump: true }
   }
 
-  /** If this answer was sent before, but the reply was lost: the page's count on the site before that. */
+  /** How often the site had the page answered before it was first sent this answer, whose reply was lost. */
   #sentAfter(page: Page, data: Submitted): number | undefined {
     const sent = this.#unconfirmed
     return sent?.submitted === describe(page, data) ? sent.sentAfter : undefined

@@ -61,7 +61,7 @@ export interface WaitingAttempt extends RetakeId, Recorded {
   pageid: number
   type: number
   data: Submitted
-  /** How many attempts of the page the site had before this was sent. If it has more, this arrived. */
+  /** How many attempts of the page the site had before it was sent this one. If it has more now, this one arrived. */
   sentAfter?: number
   timemodified: number
 }

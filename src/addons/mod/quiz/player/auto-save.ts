@@ -45,7 +45,10 @@ export class AutoSave {
 
   constructor(private readonly host: AutoSaveHost) {}
 
-  /** Watches a page that was just opened. `period` is in seconds; without one the answers are only kept. */
+  /**
+   * Watches a page that was just opened. `period` is in seconds; without one, answers are kept on the device
+   * but not auto-saved on the site.
+   */
   startCheckChangesProcess(period = 0) {
     this.stopCheckChangesProcess()
     this.#kept = nothing

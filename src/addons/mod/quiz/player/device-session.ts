@@ -103,8 +103,8 @@ export class DeviceSession extends AttemptSession {
   }
 
   /**
-   * Marks questions as answered that the site has only an auto-save of, as from another device. Leaves out
-   * essays, whose text may be the teacher's template.
+   * The site calls a question unanswered while it has only an auto-save, such as another device's. This
+   * marks it as answered, but no essay: its text may be the teacher's template.
    */
   async #withLocalStates(questions: QuizQuestion[]) {
     const waiting = await this.#readWaiting()

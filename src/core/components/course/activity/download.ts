@@ -52,7 +52,7 @@ export function useModuleDownload(
     if (change.component !== componentOf(module.modname) || !change.status) return
     status.value = registry.determineModuleStatus(module, change.status)
   })
-  // If an event brings a status while this one is read, that one is newer.
+  // An event may bring a newer status while this one is read. Then the event's stays.
   const firstStatus = whileBusy(readStatus()).then(
     (found) => (status.value ??= found),
     ignore('read the status of a download'),

@@ -154,7 +154,7 @@ export class CoursePrefetchDelegate extends HandlerRegistry<ModulePrefetchHandle
     const resume = async ({ componentId }: PackageRecord) => {
       const module = await course.getModule(Number(componentId), undefined, undefined, true)
       const file = module.modname === 'resource' ? module.contents?.[0] : undefined
-      // Rejects for a large film. Playing one also leaves an interrupted download, which nobody wants.
+      // Rejects, and so skips, a large film: its download may have begun only because it was played.
       if (file) await pool.shouldDownloadBeforeOpen(addressOf(file), file.filesize ?? -1)
       // Asking for the status of an interrupted download restarts it.
       await this.getModuleStatus(module, module.course)

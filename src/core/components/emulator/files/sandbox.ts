@@ -48,7 +48,7 @@ interface SandboxGlobals {
     failure: Failure,
   ): void
   webkitResolveLocalFileSystemURL: ResolveAddress
-  /** The variant of a phone's native shell, which resolves native paths, too. */
+  /** The same in a phone's native shell, where it also takes the phone's own paths. */
   resolveLocalFileSystemURL?: ResolveAddress
   /** URLs of the application's folders on a phone; iOS has only documents. */
   fileFolders?: { externalStorage?: string; documents: string }

@@ -28,8 +28,8 @@ export function decide<A, V>(due: Due<V>, attempts: SendAttempt<A, V>[]): Step<A
     list.flatMap(({ answer }) => (answer === undefined ? [] : [answer]))
 
   const others = answersOf(attempts.filter((attempt) => !isDue(attempt)))
-  // Versions that differ only in markup or in a file's content look the same on the site. An answer that
-  // fits both counts for the other one, so that this one is still sent.
+  // Versions that differ only in markup or in a file's content look the same on the site. If the site's
+  // answer fits the due version and another one, it counts as the other, so that the due one is still sent.
   const isOther = (answer: A) => others.some((other) => isSameJson(other, answer))
   const answer = answersOf(attempts.filter(isDue)).findLast((each) => !isOther(each))
   if (answer !== undefined) return { do: 'done', answer }
