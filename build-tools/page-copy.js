@@ -28,7 +28,7 @@ self.addEventListener('activate', (event) =>
 self.addEventListener('fetch', (event) => {
   const { method, url } = event.request
   const address = url.replace(/[?#].*/, '')
-  // The files of a newer version, whose worker waits, are in the cache too.
+  // `isImmutable` also covers the files of a newer version, which are cached while its worker waits.
   if (method === 'GET' && (precached.includes(address) || isImmutable(address))) {
     event.respondWith(answer(event.request, address))
   }
@@ -41,7 +41,7 @@ async function precache() {
 }
 
 async function removeOutdated() {
-  // A newer version is adding its files.
+  // A newer version is adding its files, which this would delete.
   if (self.registration.installing) return
   const cache = await caches.open('page')
   const outdated = (await cache.keys()).filter(({ url }) => !precached.includes(url))

@@ -6,7 +6,7 @@ import { waitForHost } from '@/core/host-ready'
 import { mount } from './application'
 import { modules } from './modules'
 
-// For web servers that send no `frame-ancestors`: a site's text could embed a real password screen.
+// For web servers without `frame-ancestors`: a site's text could embed the password screen, for phishing.
 if (window !== top) throw new Error('The application does not start in a frame.')
 
 // No top-level await: it switches the bundler's chunk merging off. index.html shows the failure.

@@ -24,7 +24,7 @@ const { values: options, positionals: features } = parseArgs({
     width: { type: 'string', multiple: true, default: ['400', '1200'] },
     /** Codes such as "de", or "all". */
     language: { type: 'string', multiple: true },
-    /** Runs all walks in an odd site only. */
+    /** Runs all walks in an odd site only, whose answers are as unusual as those of real sites may be. */
     odd: { type: 'boolean', default: false },
     /** How many walks run at once. Each keeps a little more than one core busy. */
     jobs: { type: 'string', default: String(Math.ceil(availableParallelism() * 0.75)) },

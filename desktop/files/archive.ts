@@ -88,7 +88,7 @@ function leavesFolder(name: string): boolean {
   return /^[\\/]|^[a-z]:/i.test(name) || name.split(/[\\/]/).includes('..')
 }
 
-/** The most bytes that fflate writes: the declared size, or those of an entry that is not compressed. */
+/** The most bytes that fflate makes of an entry: the declared size, or the stored one if uncompressed. */
 function unpackedSize({ size, originalSize }: UnzipFileInfo): number {
   return Math.max(size, originalSize)
 }

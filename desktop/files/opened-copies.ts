@@ -20,9 +20,9 @@ interface Copy {
 }
 
 /**
- * Read-only copies of files, which other programs open in place of the originals, and so ask where to save:
- * an original may be replaced or deleted at any time. As "Save as" begins in the copies' folder, nothing in
- * there is ever replaced, and only copies that are still as they were made are deleted.
+ * Copies of files, which other programs open because an original may be replaced or deleted at any time. They
+ * are read-only, so that a program asks where to save changes. That may well be the copies' own folder, where
+ * "Save as" begins. So nothing in there is ever replaced, and only unchanged copies are deleted.
  */
 export class OpenedCopies {
   /** The copies of this run, by the path and version of the original. */
@@ -97,7 +97,7 @@ export class OpenedCopies {
     return stats?.size === size && stats.mtimeMs === modified
   }
 
-  /** Deletes a listed copy. Resolves to its line if the copy is in use, which only Windows reports. */
+  /** Deletes a listed copy. Resolves to the line to keep if it is in use, which only Windows reports. */
   async #remove(line: string): Promise<string> {
     const [, size, modified, name] = line.match(/^(\d+) ([\d.]+) (.+)$/) ?? []
     const copy = { name, size: Number(size), modified: Number(modified) }

@@ -28,8 +28,8 @@ export function introduce(introduction: { secret: string; facts: HostFacts }): s
 
 /**
  * An init script for downloaded pages alone, and for the blank frames in them. It is apart from the
- * main window's, because it calls functions of the pages around, and a function can read its caller's
- * source.
+ * main window's, whose source holds the secret: this one calls functions of the pages around, and a
+ * function can read its caller's source.
  */
 export function forDownloadedPages(script: string): string {
   return `if ((location.hostname || origin).endsWith('${contentSuffix}')) { ${script} }`

@@ -26,7 +26,7 @@ import { academySettings, collegeSettings } from './settings.ts'
 export const siteMakers = {
   college: (url: string) => makeCollege(url),
   academy: makeAcademy,
-  /** `odd/` makes it odd. */
+  /** The folder `odd/` makes its answers as unusual as those of real sites may be. */
   odd: (url: string) => makeCollege(url, { ...collegeSettings(url), sitename: 'Oddfield College' }),
 }
 

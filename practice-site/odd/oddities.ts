@@ -1,6 +1,6 @@
 import type { Fault } from '../http/faults.ts'
 
-/* Each line is something that sites do and the others here don't. */
+/* Each line is something that real sites may do, but the other practice sites do not. */
 
 /** Functions that are not offered. */
 export const functionsOff = [

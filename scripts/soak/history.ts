@@ -29,7 +29,7 @@ export interface Outcome extends Verdict {
   struck: string[]
 }
 
-/** The site does not handle a request that has a `status`. */
+/** Because of the `status`, the site does not handle the request; because of `lose`, no answer arrives. */
 const unreachable: Fault = { status: 503, lose: true }
 
 const silence: Fault = { status: 503, silent: true }
@@ -54,7 +54,10 @@ export class History {
   #trouble?: Trouble
   /** A change of account that began during a call. */
   #switching?: Promise<void>
-  /** The device's requests wait for those who work elsewhere, or their work would cross unseen. */
+  /**
+   * Work from elsewhere that is under way. The device's requests wait for it: otherwise both could change the
+   * same item at once, without having seen each other's work.
+   */
   #elsewhere?: Promise<void>
 
   constructor(
@@ -146,7 +149,7 @@ export class History {
     for (const account of accounts) await this.#renewToken(account)
     for (const account of accounts) {
       await app('switchTo', account)
-      // Locks lapse within seconds, and a history does not last much longer.
+      // Wiki pages may still be locked. The locks would lapse within seconds, but the history ends sooner.
       for (const page of this.site.state.subwikis.flatMap(({ pages }) => pages)) delete page.lock
       let left: string[] = []
       for (let run = 0; run < maxFinalRuns && (!run || left.length); run++) {
@@ -173,7 +176,7 @@ export class History {
       this.#handled.push({ id, parameters, isLate })
     }
     const isHeldUp = this.#plan.isSlow && this.#isWrite(request) && this.#delays.chance(0.25)
-    // A write that is also struck by a restart would arrive after the device has looked for it.
+    // Not with a fault: after a restart, the device would look for the write before it has arrived.
     return isHeldUp && !Object.keys(fault).length ? { delay: 400 } : fault
   }
 

@@ -103,7 +103,7 @@ function makeTrouble(random: Random, action: Step['action']): Trouble {
   }
   if (effect === 'silent site, and a restart during the save') {
     if (!action.startsWith('work')) return makeTrouble(random, action)
-    // While the forms still open, a synchronisation keeps what they save from its turn.
+    // If only writes hang, forms still open, and their saves wait for a synchronisation that hangs.
     return { effect, target: random.weighted({ write: 3, any: 1 }), after: 0, lasts: true }
   }
   if (action === 'change the account') {
@@ -115,7 +115,7 @@ function makeTrouble(random: Random, action: Step['action']): Trouble {
   if (effect === 'restart before a write to the storage') {
     return { effect, target: 'any', after: random.int(0, 9), lasts: false }
   }
-  // No site refuses to be read and then answers a moment later.
+  // Refusals strike no reads: a site does not refuse one and then allow it a moment later.
   const target = random.weighted({ write: 6, upload: 1, any: effect === 'refusal' ? 0 : 3 })
   const after = target === 'any' ? random.int(0, 3) : random.pick([0, 0, 0, 1])
   return { effect, target, after, lasts: effect !== 'refusal' && random.chance(0.3) }

@@ -41,7 +41,7 @@ export class Soak {
   static async open(): Promise<Soak> {
     const folder = await mkdtemp(join(tmpdir(), 'kelvra-soak-'))
     await buildPage(folder)
-    // During a history the device would give up waiting for the site.
+    // Blocks for a second. During a history, the device would take the site for silent.
     loadAnswerTypes()
     const pages = await servePage(folder, 0)
     const sites = new PracticeServer()

@@ -82,8 +82,9 @@ export class Application {
   }
 
   /**
-   * Offline only when `navigator.onLine` and the connection type agree. Without any network since the start,
-   * a site on this same machine is still reachable: the one at `address`, by default the current site.
+   * Offline only when `navigator.onLine` and the connection type agree. On a device that has had no network
+   * since the start, a site on the same machine still counts as online. `address` is the URL of the site in
+   * question, by default the current one.
    */
   isOnline(address?: string): boolean {
     const type = this.#connection()?.type

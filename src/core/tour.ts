@@ -7,7 +7,7 @@ export const languages = ['de', 'ar']
 
 export default {
   async 'the main screens in other languages'(app) {
-    // The site's add-on has no Arabic texts.
+    // The site's add-on has no Arabic texts, so the request for them fails.
     app.expectError(/remoteaddons.*lang/)
     await app.start()
     await app.find('Site address')

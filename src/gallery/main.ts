@@ -13,7 +13,7 @@ const withoutSignIn = modules.map((module) =>
   module.name === 'qx.core.login' ? { name: module.name, services: module.services } : module,
 )
 const qx = boot([...withoutSignIn, gallery], { qxCoreConfigConstants: await loadConfiguration() })
-// Keeps the back button when a component opens a screen of the application.
+// Otherwise a component that opens a screen of the application would clear the view stack, and the way back.
 Object.assign(qx.$qxNavigation.states.get('site') ?? {}, { clearsHistory: false })
 location.hash ||= '#/gallery/index'
 await mount(qx, '#app')

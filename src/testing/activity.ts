@@ -61,7 +61,7 @@ class TestApplication {
     await this.#loadHandlers()
   }
 
-  /** Ends the application as a phone does that discards a tab in the background. */
+  /** Ends the application as when a phone discards its tab in the background. */
   async discardTab() {
     document.dispatchEvent(new Event('visibilitychange'))
     const kept = { ...sessionStorage }
@@ -69,7 +69,7 @@ class TestApplication {
     Object.assign(sessionStorage, kept)
   }
 
-  /** Ends the application in the middle of `save`, before that removes the record that it replaces. */
+  /** Ends the application in the middle of `save`, just before `save` removes the record that it replaces. */
   async endDuring(save: () => Promise<unknown>) {
     const end = Promise.withResolvers<void>()
     vi.spyOn(WaitingStore.prototype, 'remove').mockImplementation(() => {

@@ -75,7 +75,7 @@ export class Calendar {
     const site = await this.#site(siteId)
     const from = (since ?? siteTime(this.qx, site)) + daysToStart * qxCoreSecondsDay
     const end = from + daysInterval * qxCoreSecondsDay
-    // Overlaps with the window before by an hour, as that may come from the cache, and so have ended earlier.
+    // Starts an hour early, to leave no gap: the window before may come from the cache, and so end earlier.
     const start = daysToStart ? from - qxCoreSecondsHour : from
     const courses = await this.qx.$qxCourses.getUserCourses(false, site.getId())
     const courseIds = [...courses.map(({ id }) => id), siteCourseId]
@@ -224,7 +224,7 @@ export class Calendar {
   /** Schedules the coming window of every account. One that fails does not stop the others. */
   async scheduleAllSitesEventsNotifications(): Promise<void> {
     if (!this.qx.$qxLocalNotifications.isAvailable()) return
-    // A logout has removed the reminders of the others.
+    // Accounts that are logged out get no reminders: the logout has removed them.
     const siteIds = await this.qx.$qxSitesManager.getSignedInIds()
     await allPromises(siteIds.map((siteId) => this.scheduleSiteEventsNotifications(siteId)))
   }
@@ -255,8 +255,8 @@ export class Calendar {
   }
 
   /**
-   * Moves or cancels the reminders of events that a window no longer lists. Asks the site for each event,
-   * since a cached answer lacks it also if that window ended earlier.
+   * Moves or cancels the reminders of events that a window no longer lists. Asks the site for each of them:
+   * a cached answer is for a window that ended earlier, so it may lack an event that has not changed.
    */
   async #followMissing(site: Site, listed: CalendarEvent[], start: number, end: number) {
     const listedIds = new Set(listed.map(({ id }) => id))

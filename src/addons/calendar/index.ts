@@ -55,7 +55,7 @@ export const calendar: Module = {
       .ready()
       .then(() => qx.$qxaCalendar.scheduleAllSitesEventsNotifications())
       .catch(ignore('schedule calendar reminders'))
-    // Also covers new events, as the program may stay open for weeks.
+    // The program may stay open for weeks, and new events need reminders, too.
     qx.$qxCronDelegate.register('qxaCalendar:reminders', {
       execute: () =>
         qx.$qxaCalendar

@@ -69,7 +69,7 @@ export class Files {
     return (await this.#site(siteId)).wsAvailable(moveFunction)
   }
 
-  /** Whether an upload still has to be moved. Before release 3.1, sites put it into the private files. */
+  /** Whether an upload still has to be moved to the private files. Before release 3.1, sites put it there. */
   async shouldMoveFromDraftToPrivate(siteId?: string): Promise<boolean> {
     return (await this.#site(siteId)).isVersionGreaterEqualThan('3.1.0')
   }

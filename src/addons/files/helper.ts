@@ -4,7 +4,7 @@ import { promiseWorks } from '@/core/util/promises'
 
 type Limits = Pick<SiteInfo, 'userquota' | 'usermaxuploadfilesize'>
 
-/** The most bytes that the user can upload, or -1 for no limit, which also lifts the quota. */
+/** The most bytes that the user can upload; -1 for no limit. Without an upload limit, no quota applies. */
 export function maxUploadSize({ userquota, usermaxuploadfilesize: limit }: Limits = {}): number {
   if (!userquota || userquota < 0) return limit ?? -1
   return Math.min(limit ?? userquota, userquota)

@@ -13,7 +13,7 @@ export interface NamedCourseGrade extends CourseGrade {
 export class CoursesGrades {
   constructor(private readonly qx: Services) {}
 
-  /** Whether the user can see the overview: only where the site's own "my grades" page is that report. */
+  /** Whether the user can see the overview: only if it is also the "my grades" page of the site itself. */
   async isPluginEnabled(siteId?: string): Promise<boolean> {
     const site = await this.qx.$qxSitesManager.getSite(siteId)
     const myGradesUrl = site.getStoredConfig('mygradesurl') ?? ''

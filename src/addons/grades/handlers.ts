@@ -41,8 +41,8 @@ export class GradesHandlers {
     return {
       isEnabled: () => grades.isPluginEnabled(),
       isEnabledForUser: async ({ id }, courseId) => {
-        // Rejects unless the user is enrolled. The answer does not matter, since teachers still see grades
-        // that a course hides from its students.
+        // Rejects, and so hides the entry, unless the user is enrolled. Whether the course shows grades does
+        // not matter: teachers see them even if students do not.
         await grades.isPluginEnabledForCourse(courseId)
         return this.#canViewGrades.get(courseId, id, () =>
           grades.isPluginEnabledForUser(courseId, id),

@@ -33,7 +33,7 @@ export class MessageOutputDelegate extends HandlerRegistry<MessageOutputHandler>
     return this.updateHandlers()
   }
 
-  /** Whether a processor has a settings screen. Reactive, so that an open screen follows an update. */
+  /** Whether a processor has a settings screen. Reactive, since handlers may come while a screen is open. */
   hasHandler(processorName: string): boolean {
     return this.entries.some(({ key }) => key === processorName)
   }

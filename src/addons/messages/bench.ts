@@ -14,7 +14,7 @@ export default {
       await app.find('Introduction to Biology')
       let answered = 0
       let roundTrips = 0
-      // Counts round trips: a request that is sent after an answer may have waited for it.
+      // A request that is sent after an answer may have waited for it, and so counts as one more round trip.
       app.site.intercept = async ({ called = '' }) => {
         if (![listFunction, 'core_user_get_users_by_field'].includes(called)) return {}
         const trip = answered + 1

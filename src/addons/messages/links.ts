@@ -15,7 +15,7 @@ export function indexLinks(qx: Services): ContentLinkHandler {
 export function discussionLinks(qx: Services): ContentLinkHandler {
   const pattern = /\/message\/index\.php.*[?&](id|user1|user2)=\d/
   const feature = '$qxUserDelegate_qxaMessages:sendMessage'
-  // Every account is checked, since `user1` names the one whose conversation it is.
+  // `user1` is the user whose conversation it is, so every account is asked whether it is theirs.
   return qx.$qxContentLinkHandlerFactory.createChild(pattern, feature, true, {
     async isEnabled(siteId, _url, { id, user1, user2 }) {
       if (!(id || user2) || !(await qx.$qxaMessages.isPluginEnabled(siteId))) return false

@@ -58,7 +58,8 @@ export class MessageLists {
     const { $qxEmulatorHelper: helper } = this.qx
     const component = qxaMessagesPushSimulationComponent
     const last = await helper.getLastReceivedNotification(component, this.site.getId())
-    // Only the list of all senders creates or empties the record: a conversation lacks the others.
+    // A conversation lacks the messages of other senders, so only the list of all senders may create or
+    // empty the record.
     if (senderId > 0 && (!newest || !last)) return
     if (newest && last && newest.timecreated <= last.timecreated) return
     await helper.storeLastReceivedNotification(component, newest, this.site.getId())

@@ -311,7 +311,7 @@ export class Messages {
       : false
   }
 
-  /** Rejects when messaging is off; otherwise resolves. Asks the site only if it does not report that. */
+  /** Rejects when messaging is off; otherwise resolves. Tries a call only if the site does not report it. */
   async _isMessagingEnabled(siteId?: string): Promise<true> {
     const site = await this.#site(siteId)
     const reported = site.canUseAdvancedFeature('messaging', 'unknown')

@@ -27,7 +27,8 @@ export function timeFloor(now: number): number {
 }
 
 /**
- * Drops the events of a cached answer that have become too old. If its page was full, there are still more.
+ * Drops the events of a cached answer that have become too old. Whether there are more still depends on how
+ * many the answer had.
  */
 export function toPage({ events, lastid }: EventsAnswer, limit: number, floor: number): EventPage {
   return {

@@ -118,7 +118,7 @@ export class NotesSync extends ActivitySync<CourseNotes> {
     try {
       return await this.qx.$qxaNotes.addNotesOnline(notes.map(toNoteToSend), siteId)
     } catch (failure) {
-      // After a refusal with advice, the user has to correct a note, so all of them go on waiting.
+      // A refusal with advice may end, or the user can correct a note. So all of them go on waiting.
       if (!isRefusal(failure) || toWriteFailure(failure).advice) throw failure
       return notes.map(() => ({ noteid: refusedNoteId, errormessage: textOfFailure(failure) }))
     }

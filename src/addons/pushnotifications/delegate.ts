@@ -21,7 +21,7 @@ export class PushNotificationsDelegate implements PushRegistry {
   }
 
   unregisterReceiveHandler(name: string, handler?: (data: PushData) => void) {
-    // A screen is unmounted only after its replacement has registered under the same name.
+    // A screen is unmounted after its replacement has registered under the same name: that handler stays.
     if (handler && this.#receiveHandlers.get(name) !== handler) return
     this.#log.debug(`Unregister handler '${name}' from RECEIVE push notification handlers.`)
     this.#receiveHandlers.delete(name)

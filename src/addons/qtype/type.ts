@@ -35,7 +35,7 @@ export abstract class SingleFieldType extends QuestionType {
 
 /** A type with a field for each of its parts, in which "0" means that nothing is chosen. */
 export abstract class MultiPartType extends QuestionType {
-  /** Interactive attempts get a behaviour in which each part earns marks from the try that was right. */
+  /** With "countback", the mark of each part depends on the try from which on it was right. */
   getBehaviour(_question: Question, behaviour: string): string {
     return behaviour === 'interactive' ? 'interactivecountback' : behaviour
   }

@@ -36,7 +36,7 @@ export const remoteStyles: Module = {
     const { $qxaRemoteStyles: styles, $qxEvents: events, $qxSitesManager: sites } = qx
 
     events.on(qxCoreEventLogin, () => {
-      // The start has left out those of logged-out accounts.
+      // The start has loaded no styles for accounts that were logged out.
       const siteId = sites.getCurrentSite()?.getId() ?? ''
       styles.addSite(siteId).catch(ignore('load the site styles'))
       styles.enable()

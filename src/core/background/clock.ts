@@ -4,7 +4,7 @@ import { deviceTime, readSleep } from '@/core/util/times'
 /** Timers pause while the machine sleeps, so long delays are split and checked against the time. */
 const maxTimerDelay = 60000
 
-/** Milliseconds by which the device's clock may run ahead of `performance.now()` before that is a jump. */
+/** Milliseconds. If the device's clock gains more on `performance.now()`, it was set or the machine slept. */
 const tolerance = 5000
 
 /** The time source and timers of all scheduled work. Tests replace it with a fake. */

@@ -4,9 +4,9 @@ import { InFlight } from '@/core/util/in-flight'
 
 export const qxCoreIdleAccountsStore = 'idle_accounts'
 
-/** That a window may be writing waiting work of an account. */
+/** A shared Web Lock, which tells that this window may write waiting work of an account. */
 interface Use {
-  /** Absent once it may write. */
+  /** Resolves when the lock is held and the window may write; absent from then on. */
   beginning?: Promise<void>
   end(): Promise<unknown>
 }
@@ -15,11 +15,11 @@ interface Use {
  * Knows in which accounts nothing waits, so that the others can be found without opening every account's
  * database. A note in the application's database says that all stores which can hold work were empty.
  *
- * Before a window writes to such a store it removes the note, and it holds a shared Web Lock from then on. Only who
- * gets the exclusive lock may look and write the note, so none can appear between a look and a write.
+ * Before a window writes to such a store it removes the note, and it holds a shared Web Lock from then on.
+ * Whoever looks for work and then writes the note needs the exclusive lock, so that no work comes in between.
  */
 export class IdleAccounts {
-  /** This window's, by account. */
+  /** The locks of this window, by account. */
   readonly #uses = new Map<string, Use>()
   readonly #looks = new InFlight<Promise<string[]>>()
 
@@ -44,14 +44,16 @@ export class IdleAccounts {
     return others.filter((_, index) => haveWork[index])
   }
 
-  /** A write to a store that can hold work has to wait for the result, if there is any. */
+  /**
+   * Call it before a write to a store that can hold work. The write waits for the promise, if there is one.
+   */
   use(siteId: string): Promise<void> | undefined {
     const use = this.#uses.get(siteId) ?? this.#begin(siteId)
     return use.beginning
   }
 
   async forget(siteId: string): Promise<void> {
-    // Else a power failure could bring the note back, beside work that is on the disk.
+    // Otherwise a power failure could undo the removal, and the note would hide work that is on the disk.
     this.#notes.useStrictDurability(qxCoreIdleAccountsStore)
     const isNoted = await this.#notes.find(qxCoreIdleAccountsStore, siteId)
     if (isNoted) await this.#notes.remove(qxCoreIdleAccountsStore, siteId)

@@ -74,16 +74,16 @@ export const background: Module = {
     })
     void qx.$qxApp.ready().then(() => cron.catchUpSoon())
     events.on(qxCoreEventLogin, () => {
-      // A SCORM package saves while its window closes, which is too late to wait for a Web Lock.
+      // Takes the Web Lock ahead of saves: a SCORM package saves while the window closes, too late to wait.
       idleAccounts.use(qx.$qxSite.getId() ?? '')?.catch(ignore('note that an account is used'))
       cron.catchUpSoon()
       // Else the browser may delete accounts and waiting work when the disk runs full. It refuses
       // this to pages that are hardly used yet, so ask each time.
       navigator.storage?.persist().catch(ignore('request persistent storage'))
     })
-    // Signing in again to an open account only renews its token, and then updates the site.
+    // Signing in again to an open account triggers no login event, only this one.
     events.on(qxCoreEventSiteUpdated, () => cron.catchUpSoon())
-    // A network that was dead for a while has counted as a connection all the time.
+    // A network without internet counts as a connection, so no online event tells when it works again.
     events.on(qxCoreEventSiteBack, () => cron.catchUpSoon())
     events.on(qxCoreEventLogout, (siteId) => qx.$qxSyncBlock.clearAllBlocks(siteId))
     events.on(qxCoreEventAccountEnded, (site) => {

@@ -29,7 +29,7 @@ export class SyncBlock {
   readonly blockedItems = new Map<string, Map<string, Set<string>>>()
   /** Releases the lock of a blocked item, by site and item. */
   readonly #releases = new Map<string, () => void>()
-  /** The suffix of this window's lock names, as a lock that it has just released may still be listed. */
+  /** The suffix that marks this window's locks, as the browser may still list them after their release. */
   readonly #owner = crypto.randomUUID()
 
   constructor(private readonly qx: Services) {}
@@ -88,7 +88,7 @@ export class SyncBlock {
     this.#updateLocks()
   }
 
-  /** Holds one lock for each blocked item. Work that waits for an item is sent soon after its last block. */
+  /** Holds a lock for each blocked item. When an item's last block ends, its waiting work is sent soon. */
   #updateLocks() {
     const wanted = [...this.blockedItems].flatMap(([siteId, items]) =>
       [...items]
@@ -120,7 +120,10 @@ const itemKey = (component: string, id: SyncItemId) => `${component}#${id}`
 
 const lockPrefix = (siteId: string, item: string) => `sync-block ${JSON.stringify([siteId, item])} `
 
-/** Takes a lock and returns its release. A shared lock does not wait for one that was just released. */
+/**
+ * Takes a lock, and returns the function that releases it. The lock is shared, so that it need not wait until
+ * the browser has released an earlier one of the same name.
+ */
 function hold(name: string): () => void {
   const { promise, resolve } = Promise.withResolvers<void>()
   void navigator.locks.request(name, { mode: 'shared' }, () => promise)

@@ -47,15 +47,15 @@ export class SyncRun {
     this.#updated = true
   }
 
-  /** Removes a record that the site has taken. Resolves to false if it was edited meanwhile, and stays. */
+  /** Removes a record that the site has taken. Resolves to false, and keeps it, if it was edited since. */
   sent<R extends object>(store: WaitingStore<R>, record: R): Promise<boolean> {
     this.changed()
     return store.removeUnchanged(record, this.siteId)
   }
 
   /**
-   * Gives a record up. Resolves to false if it was edited meanwhile, and stays. The warning is stored first,
-   * with what the user has typed, and where their files are now.
+   * Gives a record up. Resolves to false, and keeps it, if it was edited meanwhile. The warning is stored
+   * first, with what the user has typed, and where their files are now.
    */
   async discard<R extends object>(
     store: WaitingStore<R>,

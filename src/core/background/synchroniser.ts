@@ -101,7 +101,9 @@ export class Synchroniser {
     return this.qx.$qxSync.ongoing.get(this.#key(id, siteId)) as Promise<T> | undefined
   }
 
-  /** Registers a synchronisation as running until it settles; the result settles right after that. */
+  /**
+   * Registers a synchronisation as running. The result settles once it has ended and is no longer registered.
+   */
   addOngoingSync<T>(id: SyncItemId, work: Promise<T>, siteId?: string): Promise<T> {
     const { ongoing } = this.qx.$qxSync
     const key = this.#key(id, siteId)
@@ -138,7 +140,7 @@ export class Synchroniser {
     const running = this.getOngoingSync<SyncResult & Extra>(id, site)
     if (running) return running
     const { $qxSyncBlock: blocks } = this.qx
-    // Before the run is registered: a caller with `ignoreBlock` would join it, and be rejected too.
+    // Checked before the run is registered: a caller with `ignoreBlock` would else join it, and be rejected.
     if (!ignoreBlock && blocks.isBlocked(this.component, id, site))
       return this.#rejectBlocked(id, site)
     const run = this.inTurn(id, site, async () => {
@@ -205,7 +207,7 @@ export class Synchroniser {
   }
 
   #rejectBlocked(id: SyncItemId, siteId: string): Promise<never> {
-    // Forms without changes may give way.
+    // An open form without changes ends its block when it hears this event.
     const blocked = { siteid: siteId, component: this.component, id }
     this.qx.$qxEvents.trigger(qxCoreEventSyncBlocked, { ...blocked, isHere: true })
     this.qx.$qxEvents.triggerElsewhere(qxCoreEventSyncBlocked, blocked)

@@ -54,7 +54,7 @@ export class WaitingStore<R extends object> {
     return stored && this.#upgrade(stored)
   }
 
-  /** Stores a record and removes those that it `replaces`, in one transaction; then their folders. */
+  /** Stores a record and removes those that it `replaces`, in one transaction. Then removes their folders. */
   async put(record: R, siteId = this.#currentSiteId, replaces: R[] = []): Promise<R> {
     const plain = copy(record)
     const database = await this.#database(siteId)
@@ -84,7 +84,9 @@ export class WaitingStore<R extends object> {
     return isSameJson(await this.reread(record, siteId), record)
   }
 
-  /** Removes a record with its folder. Resolves to false if it was changed since it was read, and stays. */
+  /**
+   * Removes a record and its folder. Resolves to false, and keeps them, if it has changed since it was read.
+   */
   async removeUnchanged(record: R, siteId = this.#currentSiteId): Promise<boolean> {
     const isRemoved = await this.#compareAndSet(record, undefined, siteId)
     if (isRemoved) await this.removeUnusedFolder(record, siteId)

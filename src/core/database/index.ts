@@ -373,7 +373,10 @@ export class DBHandle {
     return this.#run('query', select)
   }
 
-  /** Nothing may come between the question and the transaction, so the connection is opened before. */
+  /**
+   * Opens the connection before it calls `beforeWork`, so that the transaction begins right after that:
+   * whoever then looks for waiting work finds the record.
+   */
   #write<T>(operation: string, stores: string[], write: Work<T>): Promise<T> {
     return this.#run(operation, (database) => {
       const { beforeWork } = this.options

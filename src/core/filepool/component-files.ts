@@ -109,7 +109,7 @@ export class ComponentFiles {
     await this.invalidate(siteId, await this.#fileIds(siteId, component, componentId))
   }
 
-  /** Marks the files as stale whose changes only a new download can show. */
+  /** Marks those files as stale of which a newer version cannot be recognised. */
   async invalidateUnversioned(
     siteId: string,
     component: string,

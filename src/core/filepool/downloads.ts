@@ -28,7 +28,7 @@ type Report = (progress: TransferProgress) => void
 
 const httpForbidden = 403
 
-/** The events of an account in which its site refuses everything until the user has done something. */
+/** Triggered when a site refuses everything to an account until its user has done something. */
 const accountEvents = [
   qxCoreEventPasswordChangeForced,
   qxCoreEventSessionExpired,
@@ -224,7 +224,10 @@ export class Downloads {
     }
   }
 
-  /** Whether a doubtful file is what the site has. While a network shows its login page, the site cannot answer. */
+  /**
+   * Whether a file that may be a network's login page is the site's own after all. While the network shows
+   * its login page, the site does not answer.
+   */
   async #isPage({ since }: NonNullable<PoolEntry['doubt']>, siteId: string): Promise<boolean> {
     return deviceTime() - since >= doubtDuration && !(await this.#askForObstacle(siteId))
   }

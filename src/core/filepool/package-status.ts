@@ -154,8 +154,8 @@ export class PackageStatuses {
   }
 
   /**
-   * Sets the package's download time to now, so that what the site has just done counts as earlier. A browser may
-   * be a second behind the site.
+   * Sets the package's download time to now, so that what the site has just done, such as begin an attempt,
+   * does not make the download outdated. Adds a second, by which a browser may be behind the site.
    */
   async updatePackageDownloadTime(
     siteId: string,

@@ -33,7 +33,7 @@ interface Failure {
 /** The job shared by all callers that wait for one file. */
 interface Waiter {
   item: QueueItem
-  /** Whether a download of the user's waits for the file, not only a text that shows it. */
+  /** Whether a download that the user has asked for needs the file, and not only a text that shows it. */
   isAwaited: boolean
   /** Whether the file is downloaded ahead of its turn, or about to be. */
   isExpedited: boolean
@@ -188,7 +188,7 @@ export class DownloadQueue {
   }
 
   /**
-   * The next stored item, or else one that another window has dequeued but is still awaited here.
+   * The next stored item, or else one that this window still awaits although another has dequeued it.
    * Serialised with `add`, so that a file added as the queue runs empty restarts it.
    */
   #next(siteId: string): Promise<QueueItem | undefined> {
@@ -237,7 +237,8 @@ export class DownloadQueue {
       }
       if (code !== TransferError.ABORT_ERR) return this.#finish(item, { reason: error })
       this.#announce(item, { reason: error })
-      // A cancelled item has left the queue, which then goes on. A lost connection ends the run.
+      // A download is aborted when its item is cancelled, and so gone from the queue, which then goes on. It
+      // is also aborted when the connection is lost, which ends the run.
       return !(await this.#items.find(item))
     }
     return this.#finish(item)

@@ -55,7 +55,7 @@ export type FileKey = Pick<PoolFile, 'siteId' | 'fileId'>
 export class PoolRecords {
   constructor(private readonly qx: Services) {}
 
-  /** Rejects when the site does not exist or has no token, and a URL with a user name. */
+  /** Rejects when the site does not exist or has no token, and when the URL has a user name in it. */
   async identify(siteId: string, url: string): Promise<PoolFile> {
     return (await this.#locate(siteId, url)).file
   }
@@ -141,7 +141,7 @@ export class PoolRecords {
     await db.removeEach(qxFilepoolLinksStore, keys)
   }
 
-  /** Remembers it for a day, since each text that shows the file asks for it again. */
+  /** Remembers for a day that the file is too large, since each text that shows it asks for it again. */
   async giveUp({ siteId, fileId }: FileKey, maxBytes: number): Promise<void> {
     const db = await this.qx.$qxSitesManager.getSiteDb(siteId)
     const record: FileGivenUp = { fileId, maxBytes, time: deviceTime() }
@@ -177,7 +177,10 @@ export class PoolRecords {
     return this.qx.$qxFS.getFile(entry.path).catch(ignoreMissing)
   }
 
-  /** The local URL of a pooled file. Each download has its own, as a page shows an image that it has again. */
+  /**
+   * The local URL of a pooled file. It changes with each download: for the same URL, a page would go on
+   * showing the old image.
+   */
   addressOf(file: FileEntry, entry: PoolEntry | undefined): string {
     return entry ? `${file.toURL()}?${entry.downloaded}` : file.toURL()
   }

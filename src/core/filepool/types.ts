@@ -69,8 +69,8 @@ export interface WantedFile extends PoolFile, FileOptions {
   /** The target path, if not in the pool's folder. */
   path?: string
   /**
-   * The size at which a download is given up, as it also is when it takes too long. For files that nobody
-   * asked for, or from another server, which any text can name. HEAD may be wrong, and a stream has no end.
+   * The size at which a download is given up; taking too long ends it, too. For files that nobody asked for,
+   * and those of other servers, which any text can name: HEAD may tell a wrong size, and a stream has no end.
    */
   maxBytes?: number
 }
@@ -113,7 +113,7 @@ export interface PoolEntry extends FileOrigin {
   extension?: string
 }
 
-/** The part of an entry that lists of a component's files give. */
+/** What a list of a component's files tells of each. */
 export type FileSummary = Pick<
   PoolEntry,
   'url' | 'path' | 'extension' | 'revision' | 'timemodified'

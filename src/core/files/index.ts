@@ -254,7 +254,7 @@ export class FileSystem {
     return this.#transfer('copy', from, to)
   }
 
-  // Only phones can access external files; elsewhere these four work on the application's own.
+  // Only phones can access external files; elsewhere these four methods work on the application's own files.
 
   getExternalFile(fullPath: string): Promise<FileEntry> {
     return this.getFile(fullPath)

@@ -20,7 +20,10 @@ export async function clearAppFolder({ $qxFS: files }: Services): Promise<void> 
   )
 }
 
-/** Features schedule their notifications again once the application is ready. Never fails. */
+/**
+ * Cancels what an older version has scheduled. Features schedule their notifications again once the
+ * application is ready. Never fails.
+ */
 export async function cancelAndroidNotifications(qx: Services): Promise<void> {
   const { $qxLocalNotifications: notifications, $qxLog: log } = qx
   if (!notifications.isAvailable() || !isPlatform('android')) return

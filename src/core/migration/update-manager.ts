@@ -51,7 +51,7 @@ export class UpdateManager {
     await (work.background.length ? settleAll(work.blocking) : recorded)
   }
 
-  /** The version whose steps have run last. NaN if unreadable: at 0, the oldest steps would delete files. */
+  /** The version whose steps ran last. NaN if unreadable: then none run, since the oldest delete files. */
   async #readAppliedVersion(): Promise<number> {
     try {
       const stored = await this.qx.$qxConfig.find(qxCoreVersionApplied)

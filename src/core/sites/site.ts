@@ -180,7 +180,8 @@ export class Site {
       await this.#requests.cache.amend(amends?.(answer as never) ?? {})
       return answer
     } finally {
-      // Also after a failure: a refusal shows that the screen is outdated, a lost answer may have been good.
+      // Also after a failure: a refusal shows that the screen is outdated, and if only the answer was lost,
+      // the site has made the change.
       if (changes) await this.noteChange(...changes)
     }
   }
@@ -198,7 +199,7 @@ export class Site {
     return this.#requests.unlessSilent(work)
   }
 
-  /** Resolves with a read. Rejects if the site falls silent, so that what waits behind it can go on. */
+  /** Resolves with a read. Rejects if the site falls silent, so that what waits for the read can go on. */
   async inTime<T>(read: Promise<T>): Promise<T> {
     if (!(await this.isSilentDuring(read))) return read
     return this.#qx.$qxLang.translateAndReject('qx.core.serverconnection')

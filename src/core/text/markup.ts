@@ -82,7 +82,9 @@ export function typedToHtml(typed: string): string {
   return replaceNewLines(escaped, '<br>')
 }
 
-/** Adds the words of texts that the site has not taken, and that would be lost, to the reason (HTML). */
+/**
+ * Adds the words that the site has not taken, and that would otherwise be lost, to the reason, which is HTML.
+ */
 export function withUnsentText(reason: string, ...texts: unknown[]): string {
   const lines = texts.flatMap((text) => (typeof text === 'string' ? toPlainLines(text).trim() : []))
   const words = lines.filter(Boolean).join('\n')
@@ -117,8 +119,8 @@ function isMarkup(text: string): boolean {
 
 /**
  * Converts what was typed into a plain field for HTML. Text keeps its lines; HTML gets a paragraph around it
- * if it has none. If the field still has the HTML that it was `given`, that goes back whole. If that was a
- * single line, all line breaks are the user's.
+ * if it has none. HTML that is still as it was `given` is returned unchanged. If `given` was a single line,
+ * the user has typed all line breaks, which then become "<br>".
  */
 export function formatHtmlLines(text: string, given?: string): string {
   if (text === given) return text

@@ -28,7 +28,8 @@ export function reduceToLanguage(text: string, language: string): string {
   const marked = blocks.filter(({ isMarked }) => isMarked)
   const cuts = toRuns(blocks, text).flatMap((run) => {
     if (!run[0].isMarked && !areTranslations(run, text)) return []
-    // Neighbours translate each other, so one of them stays. A single block's translations may be anywhere.
+    // Neighbours are translations of one another, so one of them stays. A block that stands alone may have
+    // its translations anywhere in the text.
     const chosen = choose(run.length > 1 ? run : marked, language)
     return run.flatMap((block) =>
       block.language === chosen

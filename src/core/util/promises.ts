@@ -2,7 +2,7 @@ import { ignore, isProgrammingError } from '@/kernel/log'
 
 const logOneOfSeveral = ignore('complete one of several operations')
 
-/** `Promise.allSettled` for outcomes that nobody may look at: their failures are logged. */
+/** `Promise.allSettled` for callers that may not look at the outcomes: it logs the failures. */
 export async function settleAll<T>(promises: Iterable<T>) {
   const outcomes = await Promise.allSettled(promises)
   for (const outcome of outcomes) {

@@ -74,8 +74,9 @@ function wording(count: number, unit: 'years' | 'months' | 'days' | 'hours' | 'm
 }
 
 /**
- * How far `performance.now()`, which stops while the machine sleeps, is behind a clock that goes on: in
- * milliseconds, from an arbitrary start; NaN where unknown. `readUptime` reads that clock, in seconds.
+ * Milliseconds by which `performance.now()` is behind a clock that goes on while the machine sleeps: the
+ * difference between two results is the sleep in between. `readUptime` reads that clock, in seconds; NaN if
+ * it cannot.
  */
 export async function readSleep(readUptime: () => Promise<number | undefined>): Promise<number> {
   const uptime = await readUptime().catch(ignore('read the uptime'))

@@ -108,8 +108,8 @@ export function fixPluginfileURL(
 }
 
 /**
- * The URL of a site file for a browser that is signed in to the site, without the token: a browser keeps its
- * history.
+ * The URL of a site file for a browser that is signed in to the site. It has no token, since the browser
+ * would keep that in its history.
  */
 export function toBrowserURL(url: string): string {
   if (!url.includes('pluginfile') || !URL.canParse(url)) return url

@@ -47,7 +47,8 @@ class BrowserHistory {
   #onOwnPopstate: (() => void) | undefined
 
   constructor(onStep: StepListener) {
-    // Assigned, so that a newer instance replaces an older one: the page has only one history.
+    // Assigned, not added: the page has only one history, so a newer instance's listener has to replace
+    // the older one's.
     window.onpopstate = () => {
       if (this.#onOwnPopstate) this.#onOwnPopstate()
       else onStep((history.state as Entry | null)?.visit)

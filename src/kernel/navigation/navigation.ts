@@ -42,7 +42,7 @@ export class Navigation {
   /** Overlays that "back" closes before it leaves a screen. */
   readonly backActions = new BackActions()
 
-  /** Keeps visit ids unique across reloads, since the browser history outlives them. */
+  /** Keeps visit ids unique across reloads: the browser history still has those from before. */
   readonly #idPrefix = Math.random().toString(36).slice(2)
   readonly #guards: Guard[] = []
   readonly #listeners: Record<NavigationEvent, Set<(target: Target) => void>> = {
@@ -50,7 +50,7 @@ export class Navigation {
     end: new Set(),
     failure: new Set(),
   }
-  /** Screens that were closed while covered, each with the one below it, to which its history entry leads. */
+  /** For a screen that was closed while covered: the screen below it, which its history entry now opens. */
   readonly #closed = new Map<string, string>()
   #count = 0
   readonly #latestChange = new Latest()
@@ -113,13 +113,13 @@ export class Navigation {
 
   /**
    * Removes one screen without asking, as after a save. Screens that the user has opened above it
-   * meanwhile stay. Resolves to false when it stays itself: in a detail pane, or as the only screen.
+   * meanwhile stay. Resolves to false for a screen that cannot go: one in a detail pane, or the only one.
    */
   async close(visit: Visit): Promise<boolean> {
     if (!this.isOpen(visit)) return true
     const index = this.visits.indexOf(visit)
     if (index < 1) return false
-    // No animation: what the user types during one is already meant for the next screen.
+    // No animation: during one, whoever types on would still type into the form that is closing.
     visit.animate = false
     if (index === this.visits.length - 1) return this.back(1, { force: true })
     this.#closed.set(visit.id, this.visits[index - 1].id)

@@ -26,8 +26,8 @@ export class Device implements DeviceControls {
   /** The owner of each token. */
   readonly tokens = new Map<string, Account>()
   /**
-   * The marks of work that the application has not sent, or does not know of because it was killed
-   * meanwhile; with the accounts whose answers have shown it since.
+   * The marks of work that the application may find on the site without knowing it: work from elsewhere, and
+   * its own if a kill cut the save off. Each with the accounts to which an answer has shown it since.
    */
   readonly foreign = new Map<string, Set<Account>>()
   isOnline = true

@@ -34,11 +34,14 @@ export interface SoakKind<Data = unknown> {
   isFinal?: boolean
   /** The form shows what others have written, rather than a waiting version in conflict with it. */
   showsOthers?: boolean
-  /** What users send now replaces what they have sent from elsewhere, seen or not. Its save resolves with true. */
+  /**
+   * What users send replaces what they have sent from elsewhere, even if they had not seen that. The save of
+   * such work resolves with true if it was sent.
+   */
   isNewestValid?: boolean
   /** Whether an answer of the site shows a piece of work that has no text to hold its mark. */
   showsUnmarked?(piece: Piece<Data>, called: string, parameters: URLSearchParams): boolean
-  /** Each slot has a form of its own: a version that waits hides nothing in the others of its scope. */
+  /** Each slot has a form of its own, so a waiting version does not hide what the site has in other slots. */
   hasFormPerSlot?: boolean
   /** The site takes such work once, so it may refuse an edit if an earlier version has arrived unnoticed. */
   isOnceOnly?: boolean
@@ -130,11 +133,11 @@ export interface Work<Data = unknown> {
    * accounts share the slots, so put the user's id into one that is personal.
    */
   slot?: string
-  /** Somebody else's change to any slot of a scope is a reason for a conflict; by default the slot. */
+  /** Names a group of slots: somebody else's change to one may cause conflicts in all. Default: the slot. */
   scope?: string
   /**
-   * Plain text that other pieces of the user may share, with all else that `find` goes by. The records
-   * on the site are dealt out among them.
+   * The plain text, if other pieces may read the same, so that `find` returns the same records for all of
+   * them. The judge then deals these records out among the pieces.
    */
   words?: string
   /** A text by which its requests are recognised, if they do not contain the mark. */

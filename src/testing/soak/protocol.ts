@@ -84,7 +84,7 @@ export interface DeviceControls {
   /** Goes on in the other window, which is opened if there is only one. */
   changeWindow(): Promise<void>
   kill(): void
-  /** Kills the application when it begins that many more writes to its storage; 0 for never. */
+  /** Kills the application before the n-th write to its storage from now on; 0 for never. */
   killAtWrite(count: number): void
   /** Kills the application in the middle of the next slow save, by which no work may be lost. */
   killInSave(isWanted: boolean): void

@@ -24,8 +24,8 @@ export const isKilled = () => !window.frameElement
 const haltIfKilled = () => isKilled() && new Promise(() => {})
 
 /**
- * The work from elsewhere that the user has seen. An edit of waiting work is based on what its last version
- * knew, whatever the site has shown since.
+ * The work from elsewhere that the user has seen. While a version of their own waits, the form shows that
+ * version, so the user has seen only what was known when it was saved.
  */
 async function findKnown(
   qx: Services,

@@ -13,7 +13,7 @@ type StoredWarnings = Piece['warnsAt'] & { warnings: string[] }
 export async function takeWarnings(qx: Services, device: Device, account: Account) {
   const database = await qx.$qxSitesManager.getSiteDb(device.siteIds.get(account))
   const pieces = device.pieces.filter((piece) => piece.account === account && !piece.hasLeft)
-  // Read before the warnings, since a warning is stored before its record is removed.
+  // Before the warnings: a record is removed after its warning was stored, so the warning is there by then.
   const gone = await findGone(database, pieces)
   for (const { component, id } of await database.getAll<StoredWarnings>(store)) {
     const taken = await database.modify<StoredWarnings>(store, [component, id], () => undefined)
@@ -44,8 +44,8 @@ function findCause(
 }
 
 /**
- * The pieces that no waiting record holds, nor the log of a save that a restart has cut. Any record of its
- * kind may hold an unmarked one.
+ * The pieces that no waiting record holds, nor the log of a save that a restart has cut. An unmarked piece
+ * counts as held by any record of its kind.
  */
 export async function findGone(database: DBHandle, pieces: Piece[]): Promise<Piece[]> {
   const gone: Piece[] = []

@@ -44,7 +44,7 @@ export function useEventList() {
   )
 
   watch(events, (listed, before) => {
-    // Only for the events just read: one that has been listed for long may have been moved since.
+    // Only for the events just read: one read long ago may have moved, and would get back its old reminder.
     const read = listed.filter((event) => !before.includes(event))
     calendar.scheduleEventsNotifications(read).catch(ignore('schedule reminders'))
   })

@@ -162,7 +162,7 @@ export class Conversation {
         .invalidateDiscussionCache(this.userId, this.siteId)
         .catch(ignore('invalidate the conversation'))
       const page = await this.#readPageBefore([])
-      // A cached answer lacks messages that were sent since, and has those that were deleted.
+      // A cached answer lacks what was sent since, and has what was deleted, so it replaces no list.
       const isOld = !site.isAnswering() || !!site.findMissed(start)
       if (!isCurrent() || (isOld && this.isListed.value)) return
       this.isListed.value = true

@@ -41,7 +41,7 @@ export function mergeRows(shown: Row[], newest: Row[]): Row[] {
   const page = newest.map((fresh) => {
     const row = known.get(fresh.key)
     if (!row) return fresh
-    // Deleting needs the current id and read flag. A cached page may still call a read one unread.
+    // Deleting needs the current id and read flag. A cached page may still call a read message unread.
     if (!isRead(row) || isRead(fresh)) row.record = fresh.record
     return row
   })

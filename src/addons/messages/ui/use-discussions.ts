@@ -36,7 +36,7 @@ export function useDiscussions() {
       failure: 'qxa.messages.errorwhileretrievingdiscussions',
     },
   )
-  /** Includes conversations without new messages: one busy friend may have written all of the newest. */
+  /** All conversations read so far. `data` has only the newest messages, which may all be from one friend. */
   const shown = ref<Record<number, Discussion>>({})
   const discussions = computed(() =>
     Object.values(shown.value).sort((a, b) => b.message.timecreated - a.message.timecreated),
@@ -86,7 +86,7 @@ export function useDiscussions() {
       if (isMessagePush(data) && data.site === siteId) void refreshData()
     }),
   )
-  // Not the desktop's own resume, which fires whenever the window gets the focus.
+  // Not the desktop program's `resume` message, which comes whenever the window gets the focus.
   const resume = () => void refreshData()
   document.addEventListener('resume', resume)
   onUnmounted(() => document.removeEventListener('resume', resume))

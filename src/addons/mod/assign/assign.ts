@@ -25,7 +25,7 @@ const cacheKeys = {
 }
 
 interface StatusReading extends Reading {
-  /** Whether the assignment is marked blind, which has a cache key of its own. */
+  /** Whether the assignment is marked blind: such a status is cached under a key of its own. */
   isBlind?: boolean
   /** Asks the site even if the cache is fresh: another device may have sent work. The screen then updates. */
   isOpening?: boolean
@@ -102,10 +102,10 @@ export class Assign extends ActivityService<Assignment> {
       ? cacheKeys.status(assignid, userid, isBlind)
       : cacheKeys.status(assignid, site.getUserId())
     const preSets = {
-      // Caches unfiltered texts, too, since comments are also edited offline.
+      // Unfiltered texts are otherwise not cached. Here they are, since graders also edit comments offline.
       ...(how.filter === false && { cacheKey: `${key}:written`, saveToCache: true }),
       getCacheUsingCacheKey: true,
-      // Only the user's own submission can be edited, and so has to be up to date.
+      // Asks the site again if a cached status forbids editing. Nobody edits another user's submission here.
       shutsOut: ({ lastattempt }: SubmissionStatus) =>
         isOwn &&
         (lastattempt?.canedit === false ||
@@ -138,7 +138,7 @@ export class Assign extends ActivityService<Assignment> {
     return checkWarnings(await this.write('mod_assign_submit_for_grading', data, siteId))
   }
 
-  /** Sends a grade. If the site lacks the function for grading forms, it gets no outcomes. */
+  /** Sends a grade, but without its outcomes if the site lacks the function for grading forms. */
   async submitGradingFormOnline(values: GradingValues, siteId?: string): Promise<void> {
     const site = await this.site(siteId)
     const { assignmentid, userid, plugindata } = values

@@ -3,7 +3,7 @@ import type { LastAttempt, Plugin, SiteFile, Submission, SubmissionStatus } from
 
 /*
  * Some sites do not say when a file was changed. Then the time of its submission or feedback stands in:
- * otherwise a file that was replaced under the same name would go on opening as it was downloaded before.
+ * without a newer time, a downloaded file counts as current, even if another has replaced it on the site.
  */
 
 function withTime(time: number, plugins?: Plugin[]): Plugin[] | undefined {

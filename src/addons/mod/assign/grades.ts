@@ -49,7 +49,7 @@ export interface SiteGrade {
   sent?: SentGrade[]
 }
 
-/** Whether the site has changed a grade since the form of the waiting one was opened. */
+/** Whether a grade with this time was given after the form of the waiting grade was opened. */
 const isNewerThan = ({ onlinetimemodified = Infinity }: WaitingGrade, time?: number | null) =>
   (time ?? 0) > onlinetimemodified
 
@@ -82,7 +82,7 @@ function timesOf({ feedback, items }: Omit<SiteGrade, 'info'>) {
   return { onlinegradedat, onlinetimemodified: Math.max(onlinegradedat, ...times) }
 }
 
-/** What is remembered of a grade that is sent. */
+/** What the device remembers of a grade that it sends, to recognise it on the site. */
 export function toSentGrade(values: GradingValues, grader: number): SentGrade {
   const { grade, plugindata, addattempt, attemptnumber } = values
   const editor = plugindata[commentsField] as EditorData | undefined
@@ -90,7 +90,7 @@ export function toSentGrade(values: GradingValues, grader: number): SentGrade {
   return { grader, grade, comment: editor?.text, reopens }
 }
 
-/** Whether the site's grade is one that was sent. */
+/** Whether the site's grade is the one that this device has sent. */
 export function isOnSite({ grader, grade, comment }: SentGrade, feedback?: Feedback): boolean {
   const { grade: given, plugins = [] } = feedback ?? {}
   // An empty text and -1 both mean no grade.
@@ -129,7 +129,7 @@ export function isReplacedSince(
   return !hasNewAttempt(waiting, site) && (site.submittedat ?? 0) > submittedat
 }
 
-/** Whether a grade that this device has sent has let the student make the new attempt, and so has arrived. */
+/** Whether a grade from this device has given the student the new attempt: then that grade has arrived. */
 export function hasReopened(
   waiting: WaitingGrade,
   site: Pick<SiteGrade, 'attemptnumber' | 'sent'>,
@@ -139,8 +139,9 @@ export function hasReopened(
 }
 
 /**
- * Compares a waiting grade with the site's. A newer one that this device has sent is no conflict, and its
- * time then counts as seen. Returns nothing when somebody else has graded since the form was opened.
+ * Compares a waiting grade with the site's, and returns it as it can be sent, or nothing when somebody else
+ * has graded since its form was opened. A newer grade from this device is no conflict: its times are taken
+ * over, as if the grader had seen it in the form.
  */
 export function reconcile(
   waiting: WaitingGrade,
@@ -177,8 +178,8 @@ const ownItemOf = (items: GradeItem[]) =>
 const givenPoints = (feedback?: Feedback) => parsePoints(feedback?.grade?.grade)
 
 /**
- * A grade that somebody has given in the gradebook itself. Nothing while that only repeats the assignment's own
- * grade, such as after its release, or has display text of which no number can be read.
+ * A grade that somebody has given in the gradebook itself. Nothing while the gradebook only repeats the
+ * assignment's own grade, such as after its release, or has a text from which no number can be read.
  */
 function readOverride({ info, items, feedback }: SiteGrade): number | undefined {
   const text = ownItemOf(items)?.gradeformatted
@@ -189,7 +190,7 @@ function readOverride({ info, items, feedback }: SiteGrade): number | undefined 
   return shown === given ? undefined : shown
 }
 
-/** The gradebook's grade, unless it is older: the marking workflow releases the latest one only later. */
+/** The gradebook's grade, or the assignment's if newer: a marking workflow releases that only later. */
 function readGrade(site: SiteGrade): number | undefined {
   const { gradedategraded } = ownItemOf(site.items) ?? {}
   const isOlder = gradedategraded && gradedategraded < gradedAt(site.feedback)
@@ -210,8 +211,8 @@ function isForEarlierWork({ grade }: GradingForm, site: SiteGrade): boolean {
 }
 
 /**
- * Whether a teammate has a grade that the one in the form must not replace. What waits was given to the whole team,
- * and yields only to a grade for the new work.
+ * Whether a teammate has a grade that the form's grade must not replace: one for the team's latest work, or
+ * one that differs. A waiting grade may replace one that differs, since it was given to the whole team.
  */
 export function hasOwnGrade(
   site: SiteGrade,
@@ -259,7 +260,7 @@ export function openGradingForm(
   return { form, outcomes, isWaiting, isDue, ...timesOf(site) }
 }
 
-/** The values of a waiting grade to send: what was changed in the gradebook since then is kept. */
+/** The waiting grade to send, but with what was changed in the gradebook since its form was opened. */
 export function withNewerGradebook(waiting: WaitingGrade, site: SiteGrade): WaitingGrade {
   const merged = { ...waiting, outcomes: { ...waiting.outcomes } }
   const newer = site.items.filter((item) => isNewerThan(waiting, item.gradedategraded))

@@ -74,7 +74,7 @@ export function attemptBadge(assign: AssignSettings, attempt: LastAttempt): Badg
   return empty(isTeam ? 'nosubmission' : 'noattempt')
 }
 
-/** The badges of a row in the list: two of the same colour say no more than one. */
+/** The badges of a row in the list, but none that another implies, such as "Submitted" beside "Graded". */
 export function rowBadges(
   status: string,
   gradingStatus: string | undefined,

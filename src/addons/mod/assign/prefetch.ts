@@ -46,7 +46,7 @@ export class AssignPrefetch extends ActivityPrefetch {
     return this.#listFiles(at, assign, users)
   }
 
-  /** The number of graded submissions, as a grader's list does not tell when they were graded. */
+  /** The number of graded submissions, to notice new grades: a grader's list has no times for them. */
   override async getRevision(at: Place): Promise<string> {
     const { id } = await this.#getAssignment(at)
     const { submissions } = await this.service.getSubmissions(id, { siteId: at.site.getId() })
@@ -91,7 +91,7 @@ export class AssignPrefetch extends ActivityPrefetch {
 
   /**
    * Reads the submissions. A grader's list has most of what tells the size and time of the download, so
-   * `statusOf` names those whose status is read, too. A user whose status cannot be read is left out.
+   * `statusOf` says for which users the status is read as well. Where that fails, the user is left out.
    */
   async #read(at: Place, statusOf: 'everybody' | 'graded' | 'nobody') {
     const siteId = at.site.getId()
@@ -167,7 +167,7 @@ export class AssignPrefetch extends ActivityPrefetch {
     const isGrader = userId !== at.site.getUserId()
     const { lastattempt, feedback } = status
     const people = [
-      // Listed here, since a team's submission does not name its members.
+      // Not `submission.userid`, which is 0 in a team's submission.
       userId,
       feedback?.grade?.grader,
       ...(lastattempt?.submissiongroupmemberswhoneedtosubmit ?? []),
@@ -188,7 +188,7 @@ export class AssignPrefetch extends ActivityPrefetch {
         at,
         shown.filter((id = 0) => id > 0).map((userid) => ({ userid })),
       ),
-      // Also for the form in which a grader gives the first grade offline. A course may hide its gradebook.
+      // Also for ungraded work, whose grading form needs it offline. A course may hide its gradebook.
       this.#getGradeItems(at, userId).catch(ignore('read the gradebook')),
       ...(submission.id ? submission.plugins : []).map((plugin) =>
         submitted.prefetch(assign, submission, plugin, siteId),

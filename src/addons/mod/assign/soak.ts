@@ -89,7 +89,7 @@ const submissions: SoakKind<HandedIn> = {
   stores: [qxaModAssignSubmissionsStore],
   conflicts: ['qxa.mod_assign.warningsubmissionmodified'],
 
-  /** Lets the teams hand in a text, too, since only that has room for a mark. */
+  /** Lets the teams hand in a text, too: it holds the mark by which the test recognises the work. */
   arrange({ assignments }, random) {
     const hidesFileTimes = random.chance(0.3)
     const usual = assignments.find(({ cmid }) => cmid === 171)

@@ -19,7 +19,7 @@ export interface AssignSettings {
   /** A submission stays a draft until it is submitted for grading. */
   submissiondrafts: number
   requiresubmissionstatement: number
-  /** Older sites leave it out although they require it. */
+  /** Older sites leave it out although users have to accept it. */
   submissionstatement?: string
   teamsubmission: number
   preventsubmissionnotingroup: number

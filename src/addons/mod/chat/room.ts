@@ -118,14 +118,15 @@ export class Room {
     if (!this.qx.$qxApp.isOnline())
       return this.#isPaused && this.qx.$qxLang.translateAndReject('qx.core.networkerrormsg')
     await this.qx.$qxaModChat.sendMessage(this.#chatsid, text, beepId, this.#siteId)
-    // A poll that has begun earlier may lack the message.
+    // A poll that has begun earlier may lack the message, and `poll` starts no second one beside it.
     await this.#runningPoll
     void this.poll()
     return true
   }
 
   /**
-   * Says why a message was not sent, and quotes it unless the room is open, which has it in its field again.
+   * Says why a message was not sent. While the room is open, its text field has the message again. Once the
+   * user has left, the message is quoted here.
    */
   #showUnsent(text: string, error: unknown) {
     const { $qxApp: app, $qxLang: language, $qxSitesManager: sites, $qxUtil: util } = this.qx
@@ -163,7 +164,10 @@ export class Room {
     return this.#runningPoll
   }
 
-  /** Enters the room again, as the session may have expired. This announces the user: not after they left. */
+  /**
+   * Enters the room again, as the session may have expired. Not after the user has left, since this announces
+   * them to the others.
+   */
   async #renewSession(): Promise<void> {
     if (this.#isPaused) return
     await this.#login()

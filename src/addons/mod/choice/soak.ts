@@ -39,7 +39,7 @@ const choices: SoakKind<{ choiceid: number; responses: number[] }> = {
       isUnmarked: true,
       sentText: JSON.stringify(sent).slice(1, -1),
       data: { choiceid: choice.id, responses },
-      // The screen shows an answer that waits in place of the site's.
+      // While an answer waits, the screen shows it in place of the site's.
       hasShown: () => !isWaiting,
       slot: sync.idOf(item),
       warnsAt: { component: sync.component, id: sync.warningsIdOf(item) },

@@ -86,7 +86,7 @@ export class ChoiceSync extends ActivitySync<ChoiceItem> {
       replaces: place,
       shown,
       send: async () => {
-        // An answer that waits may have arrived. If this one is the same, the site could refuse it.
+        // An answer that waits may have arrived without a reply. The site could refuse the same answer again.
         const mayBeThere = await this.#store.has(place, siteId)
         if (mayBeThere && (await this.#compare(record, siteId)) === 'done') return
         await this.#send(record, siteId)
@@ -99,7 +99,7 @@ export class ChoiceSync extends ActivitySync<ChoiceItem> {
     return sent
   }
 
-  /** Sends what the site lacks of a waiting response: it refuses a final answer that it has already taken. */
+  /** Sends a waiting response, unless the site has it: a final answer would be refused the second time. */
   async #sendWaiting(waiting: WaitingResponse, siteId: string): Promise<void> {
     const left = await this.#compare(waiting, siteId)
     if (left === 'conflict')

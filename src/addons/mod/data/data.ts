@@ -81,8 +81,8 @@ export class Data extends ActivityService<DatabaseRecord> {
   }
 
   /**
-   * Reads the lists again with which the screens open: that of all groups, and that of the first group where
-   * the user has to choose one.
+   * Reads again the lists with which the screens open: that of all groups and, where the user has to choose a
+   * group, that of the first one.
    */
   async readFirstEntries(dataId: number, siteId?: string): Promise<void> {
     const { $qxCourse: course, $qxGroups: groups } = this.qx
@@ -147,7 +147,7 @@ export class Data extends ActivityService<DatabaseRecord> {
       timecreated: time,
       timemodified: time,
       approved: false,
-      // Offers no edit yet, since that needs the site's own version.
+      // Cannot be edited until the lists are read again, since the editor needs the site's own version.
       canmanageentry: false,
     }
     const amends = ({ newentryid: id }: { newentryid?: number }): Amendments => {

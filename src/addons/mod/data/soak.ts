@@ -51,7 +51,7 @@ async function listOwn({ qx, userid, pieces }: User<Change>): Promise<Entry[]> {
   const records = [...added.map((add) => toLocalRecord(qx, database, fields, add)), ...entries]
   const own = records.filter((record) => record.userid === userid && record.canmanageentry)
   const shown = await Promise.all(own.map((each) => applyOfflineActions(qx, each, actions, fields)))
-  // When the connection went right after a deletion, the old list still offers the entry.
+  // If the connection was lost right after a deletion, the old list still offers the entry.
   const deletions = pieces.filter(({ data, outcome }) => data.entryid && outcome === 'saved')
   const hasDeleted = (id: number) => deletions.some(({ data }) => data.entryid === id)
   return shown.filter(({ id, deleted }) => !deleted && !hasDeleted(id))

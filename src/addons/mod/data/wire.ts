@@ -94,7 +94,7 @@ export interface FieldNotification {
   notification: string
 }
 
-/** Why the site did not take an entry. It says so in an ordinary answer. */
+/** Why the site did not take an entry. This comes in an ordinary answer, and not as a failure. */
 export interface Notifications {
   fieldnotifications?: FieldNotification[]
   generalnotifications?: string[]

@@ -19,7 +19,7 @@ import type { CurrentValue, ItemPage } from './wire'
 
 /** What the user has seen of a page. */
 export interface SeenPage {
-  /** The site's answers to the form. Without them, none on the site is a conflict. */
+  /** The answers that the site had when the page was read. Without them, no conflict is noticed. */
   basedOn?: CurrentValue[]
   /** The answers to the page that waited on the device. */
   shown?: Shown<WaitingPage>

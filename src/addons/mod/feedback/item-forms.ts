@@ -83,7 +83,7 @@ function describeInfo(item: AnsweredItem, mode: number | undefined, { formatTime
     return { template: 'label', presentation: text, value: item.rawValue ?? text }
   }
   if (mode !== MODE_RESPONSETIME) return undefined
-  // A page stored on the device holds the placeholder, which is no time.
+  // On a page that waits on the device, the answer is a placeholder. It shows as the present time.
   const time = Number(item.rawValue) * 1000 || undefined
   return { template: 'label', presentation: formatTime(time), value: currentTimestamp }
 }

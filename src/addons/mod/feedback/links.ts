@@ -7,7 +7,7 @@ import { DISPLAY_ANALYSIS, states } from './constants'
 
 type FindTarget = (module: ModuleBasicInfo, link: Link, qx: Services) => Target | Promise<Target>
 
-/** A link whose `id` names the course module. One that leads nowhere opens nothing. */
+/** A link whose `id` names the course module. If its target cannot be found, it opens nothing. */
 function moduleLink(pattern: RegExp, findTarget: FindTarget): ActivityLink {
   async function resolve(qx: Services, link: Link) {
     const moduleId = parseInt(link.params.id, 10)

@@ -60,8 +60,8 @@ export function itemIdOf(fieldName: string): number {
 }
 
 /**
- * The answers to a page, with the earlier ones to questions that a teacher has moved to another page: they
- * would be lost with the record that is replaced. Answers to hidden questions of this page are dropped.
+ * The answers to a page. Of the `earlier` ones, which they replace, those to questions that a teacher has
+ * moved to another page are kept, and those to hidden questions of this page are dropped.
  */
 export function withOtherAnswers(
   form: FeedbackItem[],

@@ -85,7 +85,7 @@ export interface CurrentValue {
 }
 
 export interface PageResult {
-  /** The page that was sent means "stay". */
+  /** If this is the page that was sent, the user has to stay on it. */
   jumpto: number
   completed: boolean
   completionpagecontents?: string

@@ -13,8 +13,8 @@ export interface PostingOptions {
   /** The groups that the user may start a discussion in; absent in a forum without groups. */
   groups?: GroupOption[]
   /**
-   * The site could not tell whether the user may post to all. Suggesting a group could then hide the post
-   * from others.
+   * The site could not tell whether the user may post to all. Then the form suggests no group, since that
+   * could hide the post from the other groups.
    */
   isUndecided?: boolean
   canPin: boolean
@@ -56,7 +56,7 @@ export async function readPostingOptions(qx: Services, asking: Asking): Promise<
   return { ...rights, groups: isVisible ? await filterGroups(qx, allowed, asking) : allowed }
 }
 
-/** The groups that the user may post in. In the mode "visible groups" they see all of them. */
+/** The groups that the user may post in. In the mode "visible groups" they see the others, too. */
 async function filterGroups(qx: Services, allowed: GroupOption[], asking: Asking) {
   const { $qxaModForum: forums } = qx
   const { forumid, cid, siteId } = asking

@@ -1,7 +1,7 @@
 import { defineActivity } from '@/core/components/course/activity/define'
 import type { CourseModule, ModuleRow } from '@/core/components/course/types'
 
-/** The row shows a description below its title, so the label's text moves out of that field. */
+/** The row shows `description` below its title, so the label's text moves from there into the title. */
 function showText(row: ModuleRow, module: CourseModule & { descriptioncopy?: string }) {
   module.descriptioncopy = module.description || module.descriptioncopy
   module.description = ''

@@ -240,7 +240,7 @@ export class Quiz extends ActivityService<QuizRecord> {
     return quizzes.map((quiz) => withNumbers(quiz, 'timelimit', 'timeclose', 'graceperiod'))
   }
 
-  /** Sorts the preflight data, as it is part of the cache id: otherwise no download would be found. */
+  /** Sorts the preflight data, a part of the cache id: in another order, no download would be found. */
   #readAttempt<Name extends string>(
     method: Name,
     data: CallParams,

@@ -61,7 +61,8 @@ export class MainFile {
       const copy = await this.#localUrl().catch(ignoreMissing)
       if (copy) return copy
     }
-    // Opens an outdated copy. A download now would only mark it as up to date.
+    // Opens the copy even if it is outdated: offline, a download would take the same copy, and only mark it
+    // as up to date.
     if (!app.isOnline() || (status === qxCoreOutdated && !this.site.isAnswering())) {
       return status === qxCoreNotDownloaded ? Promise.reject() : this.#localUrl()
     }

@@ -10,7 +10,10 @@ export function summariseAttempts(online: number[], offline: number[]): Attempts
   }
 }
 
-/** The package with the highest attempt number it allows. Deleted attempts do not count against its limit. */
+/**
+ * A copy of the package whose `maxattempt` is higher by the number of deleted attempts: these do not count
+ * against the limit, but their numbers are not given again.
+ */
 export function withoutDeleted<T extends Pick<Scorm, 'maxattempt'>>(scorm: T, online: number[]): T {
   const deleted = (online.at(-1) ?? 0) - online.length
   return { ...scorm, maxattempt: scorm.maxattempt && scorm.maxattempt + deleted }

@@ -171,7 +171,8 @@ export class ScormService extends ActivityService<Scorm> {
       tracks: tracks.map(({ element, value }) => ({ element, value })),
     }
     const site = await this.site(siteId)
-    // Only a status or a score outdates other answers, since some packages save every few seconds.
+    // Only a status or a score invalidates other answers: some packages save every few seconds, and the
+    // screens would load again each time.
     const isJudged = tracks.some(({ element }) => /status|score/.test(element))
     const preSets = { mayEmptyTexts: true, ...(isJudged && { changes: this.changes }) }
     const answer = await site.write('mod_scorm_insert_scorm_tracks', data, preSets)

@@ -91,7 +91,7 @@ export function useNotificationList() {
     }
   }
 
-  /** Whether the user sees the list. If not, it loads only once they do, as that marks everything as read. */
+  /** Whether the user sees the list. If not, it loads later, since loading marks everything as read. */
   function isShown(): boolean {
     isOutdated = !isSeen()
     return !isOutdated

@@ -36,7 +36,7 @@ export interface DropRules {
   /** How many drags an infinite item has if its group has no drop. */
   minInfiniteCount: number
   keepsSelectionOnWrongGroup: boolean
-  /** Whether a saved value for which no drag is free is emptied. */
+  /** Whether to empty an input if no drag is free for its saved value. */
   emptiesUnusableValues: boolean
 }
 

@@ -88,7 +88,7 @@ export class LocalNotifications {
     return this.qx.$qxApp.isDesktop() || !!this.#centre
   }
 
-  /** Does nothing when the same notification was shown at the same time already. */
+  /** Does nothing if the notification was already shown, and its time has not changed since. */
   async schedule(notification: LocalNotification, component: string, siteId: string) {
     const id = await this.#codes.uniqueId(notification.id, component, siteId)
     const data = { ...notification.data, component, siteid: siteId }

@@ -90,7 +90,7 @@ export class ContentLinksDelegate {
       const { featureName } = handler
       const { $qxSitesManager: sites } = this.qx
       if (featureName && (await sites.isFeatureDisabled(featureName, siteId))) return false
-      // A logged-out account cannot ask its site. After its sign-in the link is looked up again.
+      // Counts a logged-out account, which cannot ask its site. The link is looked up again after sign-in.
       if ((await sites.getSite(siteId)).isLoggedOut()) return true
       // A handler that was not made by `ContentLinkHandlerFactory` may lack `isEnabled`.
       return !handler.isEnabled || handler.isEnabled(siteId, url, params, courseId)

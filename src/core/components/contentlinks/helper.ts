@@ -65,7 +65,7 @@ export class ContentLinksHelper {
     )
   }
 
-  /** Whether links to an activity open here. Without a course id, the site must find it by its own id. */
+  /** Whether links to an activity open here. Without a course id, the site has to tell the course. */
   async isModuleIndexEnabled(
     service: ModuleService,
     siteId?: string,

@@ -38,7 +38,10 @@ export class Course {
 
   constructor(private readonly qx: Services) {}
 
-  /** Sections with their modules, some without `contents`: a cached answer for other options may serve. */
+  /**
+   * Sections with their modules. These may lack their `contents`, since the cached answer to a call that left
+   * them out serves, too.
+   */
   async getSections(
     courseId: number,
     excludeModules = false,
@@ -139,7 +142,7 @@ export class Course {
   /** Like `loadModuleContents`, for a list: modules that ask at the same time share a request. */
   async loadListedContents(module: CourseModule, courseId: number, siteId?: string): Promise<void> {
     const site = await this.#site(siteId)
-    // While the site does not answer, the contents that came with a download are better than the course's.
+    // While the site does not answer, takes the contents that were read for the download: they fit its files.
     if (!module.contents?.length && site.isAnswering()) {
       const reading = this.#contents.join(`${site.getId()}:${courseId}`, () =>
         site.read(

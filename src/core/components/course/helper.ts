@@ -104,7 +104,7 @@ export class CourseHelper {
       redirect = target && { siteid: site.getId(), ...target }
     }
     if (!(await util.perform(find, 'qx.course.errorgetmodule'))) return Promise.reject()
-    // Only after the loading overlay has gone: an open editor may ask whether to leave.
+    // Outside of `perform`, whose loading overlay would stay while an open editor asks whether to leave.
     if (redirect) await navigation.go('redirect', redirect)
   }
 

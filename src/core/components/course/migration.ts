@@ -7,7 +7,10 @@ import { qxFilepoolLinksStore, qxFilepoolPackagesStore } from '@/core/filepool/r
 import type { Site } from '@/core/sites/site'
 import { qxCoreCourseModulesStore } from './constants'
 
-/** What old versions could download. A module belongs to the last of these that has files linked to it. */
+/**
+ * The components whose modules old versions could download. The stored statuses do not name them: a module
+ * belongs to the last one that has files linked to it.
+ */
 const components = ['qxaModBook', 'qxaModImscp', 'qxaModPage', 'qxaModResource']
 
 /** Moves the modules' download statuses to the file pool, unless that has a newer one. */

@@ -2,7 +2,7 @@ import type { Services } from '@/kernel/services'
 import type { Target } from '@/kernel/navigation/states'
 import type { Site } from '@/core/sites/site'
 
-/** The screen that opens a module: nothing for one of a site home that is switched off. */
+/** The screen that opens a module; nothing if the module is on a site home that is switched off. */
 export async function findTarget(
   qx: Services,
   site: Site,

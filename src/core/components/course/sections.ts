@@ -29,7 +29,10 @@ export function idsOfClosedParts(sections?: CourseSection[]): string {
   return listIds(listClosedParts(sections))
 }
 
-/** Whether something may open at a date. The site tells this only in words, in which a date has a year. */
+/**
+ * Whether something may open at a date. The site gives the condition only in words, so a number of four
+ * digits counts as the year of a date.
+ */
 export function opensByTime(sections?: CourseSection[]): boolean {
   return listClosedParts(sections).some(({ availabilityinfo = '' }) =>
     /(?<!\p{Nd})\p{Nd}{4}(?!\p{Nd})/u.test(availabilityinfo.replace(/<[^>]*>|&#?\w+;/g, ' ')),

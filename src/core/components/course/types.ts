@@ -36,7 +36,7 @@ export interface ModuleRow {
   /** The address of an image; empty for none. */
   icon: string
   class?: string
-  /** The tap. It is also called without an event, on a row that ends right afterwards. */
+  /** The tap. `tapRow` calls it without an event, and ends the row right afterwards. */
   action?(event?: Event): unknown
   buttons?: RowButton[]
   spinner?: boolean

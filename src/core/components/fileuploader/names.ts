@@ -9,7 +9,7 @@ export function nameOfPath(path: string): string {
   return getFileAndDirectoryFromPath(path).name.replace(/(\.[^.?]+)\?[^.]*$/, '$1')
 }
 
-/** A library picture keeps its name if the extension is known; any other gets a generated one. */
+/** A library picture keeps its name if the extension is known; other pictures get a generated one. */
 export function describeImage(uri: string, isFromAlbum: boolean, timestamp: string) {
   const name = nameOfPath(uri)
   const extension = getFileExtension(name)

@@ -148,7 +148,7 @@ export class FileUploader {
       })
     const isWhole = !filesize || isexternalfile || (await files.getFileSize(uri)) === filesize
     if (isWhole) return uri
-    // A gateway can answer a download with a page of its own, which would replace the user's file.
+    // A gateway may have answered with a page of its own. Uploading that would replace the user's file.
     await pool.invalidateFileByUrl(siteId, url)
     return language.translateAndReject('qx.core.errordownloading')
   }

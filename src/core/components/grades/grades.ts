@@ -57,7 +57,7 @@ export class Grades {
     return usergrades?.[0] ?? Promise.reject()
   }
 
-  /** The grades of one activity, from the grade items or else from the table. Never empty. */
+  /** The grades of one activity, from the grade items or else from the table. Rejects if there are none. */
   async getGradeModuleItems(
     courseId: number,
     moduleId: number,

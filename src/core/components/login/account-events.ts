@@ -102,7 +102,7 @@ export class AccountEvents {
     if (navigation.current?.name !== 'qx_login.reconnect') {
       await navigation.go('qx_login.reconnect', params, { root: false })
     }
-    // `isSiteLoggedOut` also starts a sign-in: sites with SSO need their browser login, not this screen.
+    // Called because it also starts a sign-in: a site with SSO needs its browser login, not this screen.
     this.qx.$qxLoginHelper.isSiteLoggedOut()
   }
 
@@ -160,7 +160,7 @@ export class AccountEvents {
     const infos = site.getInfo()
     const current = navigation.current?.name
     const { statename, stateparams } = expiry
-    // On the reconnect screen, only a link matters: it names another screen to open after the sign-in.
+    // The reconnect screen opens again only for a link, which names another screen to open after the sign-in.
     if (!infos?.username || (current === 'qx_login.reconnect' && !statename)) return
     const params = {
       siteurl: check.siteurl,

@@ -52,7 +52,7 @@ function writeAnswer(control: AnswerControl, value: AnswerValue) {
   if (control instanceof HTMLTextAreaElement) control.textContent = String(value)
   else if (control instanceof HTMLSelectElement) selectOption(control, String(value))
   else if (isCheckable(control)) control.toggleAttribute('checked', isChosen(control, value))
-  // The hidden "0" before a checkbox stays.
+  // A boolean is for the checkbox, not for the hidden "0" of the same name.
   else if (typeof value !== 'boolean')
     (control as HTMLInputElement).setAttribute('value', String(value))
 }

@@ -154,8 +154,8 @@ export class SitesManager {
   }
 
   /**
-   * What the current user has asked for and has to wait for. Once that user has left, it fails without a
-   * message: nothing of it must open for the next one.
+   * Waits for what the current user has asked for. If that user has left meanwhile, rejects without a
+   * message, so that nothing of it opens for the next one.
    */
   async forCurrentUser<T>(work: PromiseLike<T>): Promise<T> {
     const site = this.#current
@@ -235,7 +235,9 @@ export class SitesManager {
     return this.#stored.ids()
   }
 
-  /** Without those whose users have to sign in again: nothing is shown or fetched for them. */
+  /**
+   * The ids of the accounts whose users need not sign in again. For the others nothing is shown or fetched.
+   */
   getSignedInIds(): Promise<string[]> {
     return this.#stored.signedInIds()
   }
@@ -244,7 +246,7 @@ export class SitesManager {
     try {
       await this.#rememberCurrent(siteId)
     } finally {
-      // The account is current also when the storage is full.
+      // Also if storing fails, as on a full disk: in this window the account is current all the same.
       this.qx.$qxEvents.trigger(qxCoreEventLogin)
     }
   }
@@ -276,16 +278,16 @@ export class SitesManager {
     await this.#save(site, { loggedout: loggedOut ? 1 : 0 })
   }
 
-  /** Takes over what another window has stored of an account, or that it has removed it. */
+  /** Brings an account up to date after another window has changed its record, or has removed it. */
   async followOtherWindow(siteId: string): Promise<void> {
     const site = await this.#sites.get(siteId)?.catch(ignore('load the account'))
     if (!site) return
     const token = site.getToken()
     const wasLoggedOut = site.isLoggedOut()
-    // Some sites give the same token again.
+    // At a new sign-in, some sites give the same token again, so a changed token is not the only sign.
     const hasSignedIn = () => site.getToken() !== token || (wasLoggedOut && !site.isLoggedOut())
     const stored = await this.#stored.find(siteId)
-    // In this window, meanwhile.
+    // The user has signed in again in this window while the record was read, so the record is older.
     if (hasSignedIn()) return
     if (stored) {
       site.setURL(stored.siteurl)
@@ -294,7 +296,7 @@ export class SitesManager {
       site.setConfig(stored.config)
     } else {
       this.#sites.delete(siteId)
-      // It would make the deleted database anew.
+      // An open handle would create the deleted database again.
       site.getDb().close()
     }
     site.setLoggedOut(!stored || !!stored.loggedout)
@@ -354,11 +356,14 @@ export class SitesManager {
     }
   }
 
-  /** Otherwise each call to a site that has moved to https would first send its token without encryption. */
+  /**
+   * Adopts the https address of a site that has moved there. With the old one, each call would first send its
+   * token without encryption.
+   */
   async #followToHttps(site: Site, address: string): Promise<void> {
     const hasMoved = site.getURL().startsWith('http:') && address.startsWith('https:')
     if (!hasMoved || !isSameSite(address, site.getURL())) return
-    // The certificate may not be trusted here.
+    // The device may not trust the certificate, and then reaches the site only by http.
     if (await promiseWorks(this.siteExists(address))) site.setURL(address)
   }
 
@@ -455,7 +460,10 @@ export class SitesManager {
     return site
   }
 
-  /** Whether the account needs a new token, since its site has the mobile plug-in by now. Never rejects. */
+  /**
+   * Has the user sign in again if the site has got the mobile plug-in, which needs a new token. Otherwise
+   * reads the site information again. Never rejects.
+   */
   async #checkPlugin(site: Site): Promise<void> {
     if (site.isLoggedOut()) return
     const siteid = site.getId()
@@ -485,10 +493,10 @@ export class SitesManager {
     await site.deleteDB()
     this.#sites.delete(site.getId())
     const removed = this.#stored.remove(site.getId())
-    // The files go even if the record cannot; that failure is reported last.
+    // If the record cannot be removed, the files still are, and the failure is reported at the end.
     await settleAll([removed])
     this.qx.$qxEvents.triggerElsewhere(qxCoreEventSiteChangedElsewhere, site.getId())
-    // From here on none can begin.
+    // Only now, since without the account no new download can begin.
     await this.qx.$qxFilepool.cancelDownloads(site.getId())
     await site.deleteFolder()
     await removed

@@ -22,8 +22,8 @@ export interface SiteRecord<Token = Secret | string> {
 }
 
 /**
- * A localStorage key: the accounts whose logout the database has not taken, as on a full disk. After a restart
- * they would open without a password.
+ * A localStorage key: the accounts whose logout could not be stored in the database, as on a full disk.
+ * Without this list, they would open without a password after a restart.
  */
 const unstoredLogoutsKey = 'qxCoreUnstoredLogouts'
 
@@ -41,12 +41,12 @@ export class StoredSites {
     return this.#db.getAll(qxCoreSitesStore)
   }
 
-  /** Their ids. The records are large: each has the names of all functions of its site. */
+  /** Reads only the accounts' ids: the records are large, with the names of all functions of their sites. */
   async ids(): Promise<string[]> {
     return (await this.#db.keys(qxCoreSitesStore)).map(String)
   }
 
-  /** Those of the accounts that do not have to sign in again. */
+  /** The ids of the accounts whose users need not sign in again. */
   async signedInIds(): Promise<string[]> {
     const [ids, stored] = await Promise.all([
       this.ids(),
@@ -140,7 +140,7 @@ function noteUnstoredLogout(siteId: string, isUnstored: boolean) {
   localStorage.setItem(unstoredLogoutsKey, next.join())
 }
 
-/** Those that an older version has left. */
+/** The tokens of a record that an older version has stored as plain text. */
 function plainTokensOf({ token, privatetoken = '' }: SiteRecord) {
   return typeof token === 'string' && typeof privatetoken === 'string'
     ? { token, privatetoken }

@@ -52,7 +52,7 @@ export class Invalidations {
     moments.set(key, tick())
   }
 
-  /** Listens to the other windows from the first read on, which asks for `latest` when it begins. */
+  /** Hears what other windows invalidate, from the first read on: each read begins by asking for `latest`. */
   #listen() {
     if (!this.getSiteId()) return
     this.#observer ??= this.events.on(

@@ -197,7 +197,7 @@ export class SiteRequests {
     for (;;) {
       const inTime = await within(lookInterval, settled)
       if (inTime) return inTime
-      // Without a connection the work need not fail: a queued download waits for the next one.
+      // Does not wait for the work to fail: without a connection, a queued download just goes on waiting.
       if (!this.#isOutOfReach) continue
       this.#outage.noteFailure()
       return undefined
@@ -209,7 +209,7 @@ export class SiteRequests {
     if (!name) return this.#rejectUnavailable()
     return this.call<T>(name, data, preSets).catch(async (failure) => {
       if (!isRefusal(failure) || !(await this.#isAccountRefused())) return Promise.reject(failure)
-      // `isRefusal` knows refusals by their text. After "Error:" this one counts as a passing failure.
+      // `isRefusal` knows a refusal by its text. With "Error:" in front it does not, and the work is kept.
       const title = this.qx.$qxLang.instant('qx.core.error')
       return Promise.reject(`${title}: ${textOfFailure(failure)}`)
     })

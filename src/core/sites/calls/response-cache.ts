@@ -50,7 +50,9 @@ export class ResponseCache {
   readonly #invalidations: Invalidations
   /** When the request for each answer began, or the answer was last amended, by its id. Only in this run. */
   readonly #asked = new Map<string, number>()
-  /** Answers that could not be stored, as on a full disk, by their ids. The stored ones are older. */
+  /**
+   * Answers that could not be stored, as on a full disk, by their ids. They are newer than the stored ones.
+   */
   readonly #unstored = new Map<string, { entry: CacheEntry; asked: number }>()
 
   constructor(

@@ -12,7 +12,7 @@ export class ResponseWatch {
   #waiting = 0
   /** When the current wait began, by `performance.now()`. */
   #since = 0
-  /** How long calls had waited before `#since`, after the latest response. */
+  /** Milliseconds that calls had waited between the latest response and `#since`. */
   #waited = 0
 
   get isSilent(): boolean {
@@ -20,7 +20,7 @@ export class ResponseWatch {
     return this.#waited + current >= silentAfter
   }
 
-  /** Follows a request that resolves also without a response. */
+  /** Follows a request, which resolves even without a response: `isResponse` tells whether it got one. */
   async follow<T>(request: Promise<T>, isResponse: (result: T) => boolean): Promise<T> {
     if (!this.#waiting++) this.#since = performance.now()
     const result = await request

@@ -75,7 +75,10 @@ export class SiteClocks {
     this.measure(siteurl, mayBeRight ? siteTime + passed : siteTime)
   }
 
-  /** Whether the answers have been behind for three minutes: a site's servers may have different clocks. */
+  /**
+   * Whether the site's clock was set back: its answers have been behind for three minutes. Single answers may
+   * be behind because a site's servers have different clocks.
+   */
   #isSetBack(siteurl: string, smallestLead: number): boolean {
     const now = performance.now()
     const isContradicted = smallestLead - (this.#leads.get(siteurl) ?? Infinity) > tolerance

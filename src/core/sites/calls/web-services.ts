@@ -99,7 +99,10 @@ export class WebServices {
     return Math.floor(this.#clocks.now(siteurl) / 1000)
   }
 
-  /** `noteSiteTime` explains it. A browser hides an answer's time unless the site exposes its Date header. */
+  /**
+   * `noteSiteTime` in `time.ts` explains it. A browser hides an answer's time unless the site exposes its
+   * Date header.
+   */
   noteSiteTime(siteurl: string, time: number, asked?: number) {
     this.#clocks.note(siteurl, time * 1000, asked)
   }
@@ -111,7 +114,8 @@ export class WebServices {
   }
 
   async #readPageServerTime(): Promise<number> {
-    // The service worker leaves HEAD requests alone, and other caches tell the age of their copy.
+    // No cache can make this time wrong: the service worker leaves HEAD requests alone, and others tell the
+    // age of their copy.
     const { date = '', age = '0' } = await this.#head('config.json', {
       'Cache-Control': 'no-cache',
     })
@@ -209,7 +213,7 @@ export class WebServices {
     return (await this.qx.$qxHttp.request(request)).headers
   }
 
-  /** Whether a site has left calls without an answer for a while, or had them wait because there were too many. */
+  /** Whether calls to a site have waited for a while, for an answer or until it takes calls again (429). */
   isSilent(siteurl: string): boolean {
     return !!this.#responses.get(siteurl)?.isSilent
   }
@@ -269,7 +273,8 @@ export class WebServices {
       this.#throttleOf(options.siteurl).pause(seconds)
       return this.#sendLater(form, params, options, deadline)
     }
-    // Refusing asks the user to shorten the text. With `mayEmptyTexts` that is too late, so the work waits.
+    // A refusal asks the user to shorten the text. With `mayEmptyTexts` they no longer can, so this counts as
+    // a passing failure, and the work waits.
     if (answer.status === contentTooLarge && !options.mayEmptyTexts) {
       const text = this.qx.$qxLang.instant('qx.core.errortexttoolarge')
       return Promise.reject(asRefusal(text, 'qx.core.warningtextrefused'))

@@ -23,7 +23,10 @@ function versionNumber(text: string): number {
   return found ? (numbers[found.position] ?? numbers[numbers.length - 1]) + found.point : 0
 }
 
-/** The newest release has no successor and returns its own number, so its range is empty. */
+/**
+ * The number of the next major release, at which the range of this one ends. The newest release has no next
+ * one and gets its own number, so its range is empty.
+ */
 function nextMajorNumber(text: string): number {
   const found = read(text)
   if (!found) return 0

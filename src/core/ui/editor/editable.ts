@@ -18,7 +18,7 @@ const fileAttributes = ['src', 'poster', 'background']
 const controlAttributes = ['name', 'for', 'required', 'pattern']
 const controls = 'button, fieldset, input, label, output, select, textarea'
 
-/** Parked whole. Editing commands would break drawings and formulas, and style sheets would apply. */
+/** Parked whole: editing would break drawings and formulas, and style sheets would apply to the screen. */
 const unbreakable = 'math, style, svg, template'
 /** The parser would move a visible placeholder out of these elements. */
 const strictParents = 'colgroup, datalist, optgroup, select, table, tbody, tfoot, thead, tr'

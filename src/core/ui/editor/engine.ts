@@ -78,7 +78,7 @@ export class Engine {
           last = { edited: data.value, text: this.#toSiteHtml(data.value) }
         data.value = last.text
       })
-      // For undo and redo, Jodit would assign a snapshot to innerHTML.
+      // On undo and redo, Jodit would assign a snapshot to innerHTML, which holds no previews.
       .on('beforeSetNativeEditorValue', ({ value }: { value: string }) => {
         this.#render(this.#toSiteHtml(value))
         return true

@@ -24,7 +24,7 @@ export function letShrink(image: HTMLImageElement): () => number {
       style.height = 'auto'
     })
   } else if (high && objectFit === 'fill') {
-    // At most as high as asked: a line may be drawn with a picture of one pixel.
+    // No higher than asked: a picture of one pixel that is stretched to a line would become a large square.
     style.maxHeight = height
     style.height = 'auto'
   }
@@ -44,7 +44,7 @@ export function letShrink(image: HTMLImageElement): () => number {
   return findAskedWidth
 }
 
-/** A margin that leaves no room beside a floating image where words would be broken into letters. */
+/** A margin that fills the rest of the line beside a floating image if words would be broken there. */
 function fillNarrowRest(imageWidth: string, margin: string): string {
   // Stands in for a condition, which CSS lacks: far below zero if 7em are left, else more than the whole rest.
   const isNarrow = `(${imageWidth} + 7em - 100%) * 999`

@@ -57,7 +57,8 @@ export class TextParts {
       for (const { name, value } of [...element.attributes]) {
         const rest = value.replace(placeholder, '')
         if (rest === value) continue
-        // Removes any other attribute: joined, parts such as "java" and "script:" were never sanitised.
+        // Removes any other attribute: what stood around the placeholder, such as "java" and "script:", now
+        // forms a value that was never sanitised.
         if (plainAttributes.includes(name)) element.setAttribute(name, rest)
         else element.removeAttribute(name)
       }

@@ -23,6 +23,6 @@ function keepPlace(event: MouseEvent) {
   const forget = () => window.removeEventListener('compositionend', scrollBack, { capture })
   window.addEventListener('compositionend', scrollBack, { capture })
   window.addEventListener('mouseup', forget, { capture, once: true })
-  // No mouseup follows a drag or a press on a scroll bar, so the next composition ends this, too.
+  // No mouseup follows a drag or a press on a scroll bar, so the next composition also removes the listener.
   window.addEventListener('compositionstart', forget, { capture, once: true })
 }

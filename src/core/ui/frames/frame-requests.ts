@@ -41,8 +41,8 @@ export async function handleFrameRequest(
     const place = findTarget(windows, sender, String(request.target))
     if (place) return { page: await findPackagePage(qx, folder, path, rest), place }
     const url = (await qx.$qxFS.getFile(`${folder}/${path}`)).toURL() + rest
-    // The window does not see clicks in a frame. Without one, a new screen seems to open by itself, and takes no
-    // clicks at first. Nor does it during an animation.
+    // Stands in for the click, which the window does not see in a frame: a screen that seems to open by
+    // itself takes no clicks at first. Nor does one that is still being animated.
     dispatchEvent(new PointerEvent('pointerdown'))
     await qx.$qxNavigation.go('site.iframe-view', { title, url }, { animate: false })
   } else {

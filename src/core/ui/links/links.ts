@@ -55,7 +55,7 @@ export async function openLink(
   } else if (address.startsWith('#')) {
     openInPage(qx, address.slice(1), link)
   } else if (address.startsWith(ownScheme)) {
-    // Opens the address inside. As a launch URL it could lead to the sign-in form of any site.
+    // Opens the address in the launch URL. The launch URL itself could lead to the sign-in form of any site.
     const launchPrefix = `${ownScheme}//link=`
     if (!address.startsWith(launchPrefix)) return
     const linked = address.slice(launchPrefix.length)

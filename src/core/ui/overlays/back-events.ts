@@ -18,7 +18,7 @@ export function useBackEvents({ $qxNavigation: navigation, $qxSite: site }: Serv
     void navigation.goBack()
   }
   const guardUnload = (event: Event) => {
-    // After a sign-out, the application may reload itself while the account's screens are still open.
+    // Ignores the screens of a signed-out account: they can still be open while the application reloads.
     const isLeft = (visit: Visit) => !site.isLoggedIn() && visit.name.startsWith('site.')
     const hasWork = navigation.visits.some(
       (visit) => !visit.savesOnUnload && !isLeft(visit) && visit.hasWork,

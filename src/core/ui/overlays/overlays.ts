@@ -56,7 +56,7 @@ export class Overlays {
       title: content.title && maskTokens(content.title),
       body: content.body && maskTokens(decodeMessage(content.body)),
     })
-    // Shows equal messages once: a lost connection, for example, ends all downloads.
+    // Shows equal messages once: a lost connection, for example, makes all downloads fail with the same one.
     const shown = this.popups.find((each) => isSameJson(each.content, popup.content))
     if (shown && !content.hasCancel) return shown
     this.popups.push(popup)

@@ -33,7 +33,7 @@ export function useUnseenInput({ $qxNavigation: navigation, $qxUtil: util }: Ser
 
   const stopListening = [
     navigation.on('end', () => shield.cover()),
-    // Waits for the next update of the page, which removes the overlay.
+    // Waits until Vue has removed the closed overlay from the page.
     navigation.backActions.onRemoved(() => void nextTick(() => shield.cover())),
   ]
   onUnmounted(() => {
@@ -65,7 +65,10 @@ class Typing {
     this.#last = undefined
   }
 
-  /** Restarts the pause: a page that is busy opening a surface holds up the keys of a user who types on. */
+  /**
+   * Restarts the pause: while the page was busy opening the new surface, the keys of a user who types on were
+   * held up.
+   */
   noteFocus(event: FocusEvent) {
     if (this.#last && surfaceOf(event) !== this.#last.surface) this.#last.time = event.timeStamp
   }
@@ -127,8 +130,8 @@ function findField(event: Event): HTMLElement | undefined {
 }
 
 /**
- * An invisible element in the top layer that takes the clicks for a moment. Scripts that wait until a button
- * can be clicked notice it, but would not notice that clicks are ignored.
+ * An invisible element in the top layer that takes the clicks for a moment. Test scripts that wait until a
+ * button can be clicked notice it, but would not notice that clicks are ignored.
  */
 class ClickShield {
   readonly #element = document.createElement('div')

@@ -73,7 +73,7 @@ export function useScreenData<T>(read: () => Promise<T>, options: Options = {}) 
   /** The timer for the update after a change. */
   let changed: ReturnType<typeof setTimeout> | undefined
 
-  /** Does not tell of old answers: something in the background, such as a poll, may have caused them. */
+  /** Does not tell the user of old answers: another read may have got them, such as a background poll. */
   function load(): Promise<boolean> {
     return loadWith(read, false)
   }

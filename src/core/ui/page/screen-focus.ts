@@ -33,7 +33,7 @@ export function useScreenFocus(findPage: () => HTMLElement | undefined) {
       lastFocused = [path[0], ...standIns]
     }
     if (event.relatedTarget) return
-    // Chromium fires `focusout` before it removes the element, and a dialog can outlast its form.
+    // Waits, as Chromium fires `focusout` before it removes the element, and a dialog can outlast its form.
     requestAnimationFrame(() => {
       if (document.activeElement !== document.body || !isOnTop()) return
       const hasClickedBeside = isInPlace(path)

@@ -15,8 +15,8 @@ import type { FeedbackHandler } from './delegate'
 export const commentsField = 'assignfeedbackcomments_editor'
 
 /**
- * The grader's comment. That of a waiting grade never becomes a draft: a draft would outlive the sending, and
- * later overwrite newer comments.
+ * The grader's comment. The one of a waiting grade never becomes a draft: the draft would still be there
+ * after a synchronisation has sent the grade, and later overwrite newer comments.
  */
 export class FeedbackCommentsHandler implements FeedbackHandler {
   readonly #drafts = new Map<string, EditorData>()

@@ -55,8 +55,8 @@ export class FeedbackDelegate extends PluginRegistry<SubmissionStatus, FeedbackH
   }
 
   /**
-   * Whether what would be sent with the grade differs from what was saved. Without a draft, this returns
-   * false at once, since a closing window cannot wait.
+   * Whether what would be sent with the grade differs from what was saved. Without a draft this returns
+   * `false` rather than a promise, which a closing window could not wait for.
    */
   hasFeedbackDataChanged(
     assign: Assignment,

@@ -79,7 +79,7 @@ async function readGrading(qx: Services, details: SubmissionDetails) {
     maxGrade: Number(info.grade),
     scale: info.scale || undefined,
     plugins: feedback?.plugins ?? getPluginsEnabled(assign, 'assignfeedback'),
-    /** The site's own grading page, for a method that cannot be used here. */
+    /** The site's own grading page, for a grading method that the application lacks, such as a rubric. */
     gradeUrl: module?.url && `${module.url}&action=grader&userid=${userId}`,
   }
 }
@@ -109,7 +109,7 @@ export async function hasOwnGrades(
     return (site.team ?? 0) === team && hasOwnGrade({ ...site, info }, grading)
   }
   const read = async () => {
-    // Some sites do not tell the teams here.
+    // Some sites do not tell a participant's team. It is then read with the grade, in `hasOwn`.
     const others = (await getParticipants(qx, assign)).filter(
       ({ id, groupid = team }) => id !== userId && groupid === team,
     )

@@ -93,7 +93,7 @@ export async function readSubmission(qx: Services, subject: Subject) {
     hasOffline,
     unsupportedPlugins,
     isSaveSupported,
-    // Lists the plug-ins that show the waiting work, rather than those of the previous attempt, or none.
+    // A reopened attempt shows the previous one's plug-ins, unless work for the current attempt waits.
     listedPlugins: hasOffline
       ? submission.plugins
       : ((listed ?? shownSubmissionOf(assign, status))?.plugins ?? []),

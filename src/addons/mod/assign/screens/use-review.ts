@@ -47,7 +47,8 @@ export function useReview() {
     const review = await readReview(qx, { assign, courseId, submitId, blindId })
     const seen = data.value?.grading
     if (!review.grading || !seen || seen.isOutdated || !(await hasDataToSave())) return review
-    // The form keeps what was typed, and so does not show a newer grade, which has to stay a conflict.
+    // The form keeps what was typed, and so does not show a newer grade. With the times from when the form
+    // was opened, saving it still notices that grade as a conflict.
     const { onlinetimemodified, onlinegradedat, shown, submittedat } = seen
     const base = { onlinetimemodified, onlinegradedat, shown, submittedat }
     return { ...review, grading: { ...review.grading, ...base } }

@@ -50,7 +50,7 @@ export function useSubmissionEditor(getInput: () => InputData) {
   onBeforeUnmount(async () => {
     isDestroyed = true
     const input = getInput()
-    // A save that is under way still needs its files.
+    // A save that is under way still needs the temporary files, which are deleted below.
     if (saving) await saving
     if (!work.value) return
     const { assign, submission } = work.value

@@ -134,7 +134,7 @@ export class SubmissionDelegate extends PluginRegistry<ShownSubmission, Submissi
       this.get(plugin.type)?.clearTmpData?.(assign, submission, plugin, input)
   }
 
-  /** Turns waiting data into data to send. Rejects, without a reason, if that would lose all of it. */
+  /** Turns waiting data into data to send. Rejects, without a reason, if a part of it has no plug-in. */
   async preparePluginSyncData(
     assign: Assignment,
     submission: ShownSubmission,

@@ -52,7 +52,8 @@ export class FileHandler implements SubmissionHandler {
     const edited = this.#edited(input)
     const waiting = await this.qx.$qxaModAssignOffline.getSubmission(assign.id, submission.userid)
     const stored = storedFilesOf(waiting?.plugindata)
-    // Files that are gone from the device count, too: the form lacks them, so it can be saved without them.
+    // Also counts files that are gone from the device. The form lacks these, so it counts as changed, and the
+    // user can save the submission without them.
     const count = stored
       ? stored.online.length + stored.offline
       : getSubmissionPluginAttachments(plugin).length

@@ -26,7 +26,7 @@ export function searchByText(field: Field, inputs: Inputs): SearchParameter[] | 
 }
 
 /**
- * The values to send. An empty one is left out unless the field had one on the site or in a waiting edit: the
+ * The values to send. An empty value is sent only if it replaces one of the site or of a waiting edit: the
  * site keeps what an edit does not mention.
  */
 export function toSend(values: EditValue[], original?: Content): EditValue[] | false {

@@ -45,7 +45,8 @@ export function useEditor(params: DataParams, form: Readonly<Ref<HTMLFormElement
     !entryId && hasChanged() === true ? JSON.stringify(readInputs(form.value)) : ''
   useKeptText('entry', held, (inputs) => (typed = inputs))
 
-  // A synchronisation that was already running may send the entry before the form has read it.
+  // A synchronisation that was already running may send the entry before the form has read it. The entry
+  // then has a new id.
   useEvent(qxaModDataEventAutomSynced, ({ siteid, entryid, offlineentryid }) => {
     if (siteid === siteId && offlineentryid && offlineentryid === entryId) entryId = entryid
   })
@@ -71,7 +72,7 @@ export function useEditor(params: DataParams, form: Readonly<Ref<HTMLFormElement
     Object.assign(store, { contents: edited?.entry.contents ?? {}, files: {}, errors: {} })
     isRebuilt = !!typed
     if (typed) {
-      // Editors keep their own texts, and files have to be picked again.
+      // Rich text editors keep their texts themselves, and files have to be picked again.
       const plain = fields.filter(({ type }) => !/^(textarea|file|picture)$/.test(type))
       const values = await getEditDataFromForm(qx, JSON.parse(typed), plain, store.contents)
       store.contents = applyValues(qx, store.contents, plain, values)
@@ -93,9 +94,10 @@ export function useEditor(params: DataParams, form: Readonly<Ref<HTMLFormElement
   }
 
   async function save() {
-    // What is not a number or a whole date reads as empty, and would be dropped without a word.
+    // The browser reads a malformed number or date as empty, so it would be dropped without a word.
     if (!form.value?.reportValidity()) return
-    // What waits is saved in any case: the form may lack a file that is gone from the device.
+    // Saves a waiting entry even without a change. It may wait because a file is gone from the device: the
+    // form lacks that file, so after a save the entry is sent without it.
     const isWaiting = screen.data.value?.shown !== 'nothing'
     if (!isWaiting && !(await hasChanged())) {
       return entryId ? editing.leave() : util.showErrorModal('qxa.mod_data.emptyaddform', true)
@@ -133,7 +135,7 @@ export function useEditor(params: DataParams, form: Readonly<Ref<HTMLFormElement
     })
   }
 
-  /** Marks the fields that were objected to. Passes the failure on, without a dialog if all of it shows. */
+  /** Marks the fields to which the site objects. Passes the failure on, for a dialog if no field shows it. */
   async function markFields(failure: unknown, values: EditValue[]): Promise<never> {
     if (!(failure instanceof Objection)) throw failure
     const { fieldnotifications, message } = failure

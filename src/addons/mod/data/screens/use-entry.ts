@@ -31,7 +31,7 @@ export function useEntry() {
   const view = useView<DataParams>()
   const { module, courseid, entryid, page, group: groupid = 0 } = view.params
   const group = ref(groupid)
-  /** The ids of the group's entries, which only the arrows need: a long list takes many reads. */
+  /** The ids of the group's entries. Only the arrows wait for them, since a long list takes many reads. */
   const ids = shallowRef<number[]>([])
   const latestListing = new Latest()
   let wanted: Wanted = { groupid, entryid, page }
@@ -53,7 +53,7 @@ export function useEntry() {
   async function read() {
     const asked = wanted
     const found = await databases.getDatabase(courseid, module.id)
-    // Starts these reads together: the ones below wait for one another, and find the answers on their way.
+    // Starts these reads early. Those below run one after the other, and join the requests under way.
     void qx.$qxGroups.getGroupChoice(found.coursemodule)
     if (asked.entryid && asked.entryid > 0) {
       databases.getEntry(found.id, asked.entryid).catch(ignore('read the entry early'))
@@ -110,7 +110,7 @@ export function useEntry() {
     void screen.loadWith(readAnew)
   }
 
-  /** Leaves a deleted entry, but not while another screen covers it: going back would close that one. */
+  /** Leaves a deleted entry, but not while another screen covers it: going back would close that screen. */
   function leaveIfDeleted() {
     if (isDeleted && navigation.current === view.visit) void navigation.back()
   }

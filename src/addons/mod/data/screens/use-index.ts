@@ -60,7 +60,8 @@ export function useIndex({ module, courseid, group: firstGroup = 0 }: DataParams
 
   async function read(database: DatabaseRecord, how: Reading) {
     const asked = query
-    // The site refuses the fields of a closed database, and the screen would say that it is out of date.
+    // Not early for a closed database: the site refuses its fields, so cached ones would stand in, and the
+    // screen would say that it is out of date.
     const { opens, closed } = closedBy(database, siteTime(qx))
     const readingFields = opens || closed ? undefined : readFields(qx, database.id, how)
     readingFields?.catch(ignore('read the fields'))
@@ -96,7 +97,7 @@ export function useIndex({ module, courseid, group: firstGroup = 0 }: DataParams
     qx.$qxCourse.getModuleBasicInfoByInstance(id, 'data').catch(ignore('look the module up'))
   }
 
-  /** Loads with a changed query. After a failure the old query holds, as its entries stay. */
+  /** Loads with a changed query. After a failure the old query holds, as its entries stay on screen. */
   async function change(changes: Partial<Query>, load = activity.reload): Promise<boolean> {
     const before = query
     const asked = (query = { ...query, ...changes })

@@ -25,7 +25,8 @@ export function readInputs(form: Element | null | undefined, files: FormStore['f
     }
   }
   for (const [id, list] of Object.entries(files)) {
-    // A field's tag in a comment or an attribute has files but no controls. Such a field keeps its files.
+    // A template may have a field's tag in an HTML comment or an attribute. The form then has no controls for
+    // the field, and with its files alone, the field's text would count as emptied.
     if (!form?.querySelector(`[data-field-id="${id}"]`)) continue
     inputs[inputName({ id: Number(id) }, 'file')] = { files: [...list] }
   }

@@ -26,7 +26,7 @@ export interface WaitingPage {
   finished?: boolean
   /** Whether the user has ended the form with it, and counts on a submission; absent means perhaps. */
   submits?: boolean
-  /** The site's answers that the user saw. Without them no answer on the site is a conflict. */
+  /** The answers that the site had when the user opened the page. Without them, no conflict is noticed. */
   basedOn?: CurrentValue[]
 }
 

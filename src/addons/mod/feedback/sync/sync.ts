@@ -50,7 +50,7 @@ export class FeedbackSync extends ActivitySync<FeedbackSyncItem> {
     return instance
   }
 
-  /** Sends the waiting pages before this one, then this. If one of them is not sent, this waits as well. */
+  /** Sends the waiting pages before this page, then the page. If one of them is not sent, it waits, too. */
   async savePage(
     given: WaitingPage,
     goPrevious: boolean,
@@ -77,7 +77,7 @@ export class FeedbackSync extends ActivitySync<FeedbackSyncItem> {
         follows: (other) => other.feedbackid === feedbackid && other.page < page,
         onFollowed: async ({ updated, warnings }) => {
           if (!finished || !updated || !warnings.length) return
-          // Stops, since this page could submit the form without the one that was just given up.
+          // Stops, since this page could submit the form without the page that was just given up.
           await this.showSyncWarnings([feedbackid], siteId)
           return Promise.reject(qxCoreDontShowError)
         },
@@ -89,7 +89,7 @@ export class FeedbackSync extends ActivitySync<FeedbackSyncItem> {
             return this.#refuse(alreadySubmitted)
           if (await isStale(form)) return this.#refuse(answeredElsewhere)
           const step = await this.#sendShownPage(complete(form), form, goPrevious, siteId)
-          // The form has ended with this page, whose answers hide those after it.
+          // The form has ended with this page, whose answers hide the pages after it.
           if (step.completed) await this.#dropPages(feedbackid, siteId)
           return step
         },
@@ -281,7 +281,8 @@ export class FeedbackSync extends ActivitySync<FeedbackSyncItem> {
       version,
       readMark: async () => (before = await readProgress(this.qx, id, siteId)),
       send: async () => {
-        // If the site does not tell of submissions, only the end of an open form shows one. So opens a form.
+        // Some sites do not tell of submissions. There, one can be recognised only by an open form that is
+        // gone afterwards, so a form has to be open first.
         if (before && !before.savedAt && before.submittedAt === undefined) {
           await this.#begin(id, siteId)
           before = await readProgress(this.qx, id, siteId)
@@ -311,7 +312,7 @@ export class FeedbackSync extends ActivitySync<FeedbackSyncItem> {
     }
   }
 
-  /** Rejects. With this advice, the answers go on waiting, and the user is told to look at them. */
+  /** Refuses a page that the user can correct: it goes on waiting, and a warning asks them to look at it. */
   #refusePage(): Promise<never> {
     return this.#refuse('qxa.mod_feedback.answersnotaccepted', 'qxa.mod_feedback.pagenotaccepted')
   }

@@ -35,7 +35,7 @@ export async function readDiscussion(
     ...hiddenAuthor(forum, post),
     canreply: canReply && post.canreply && !answered.has(post.id),
   }))
-  // A link may not say whether the site tracks what the user has read.
+  // The parameters of a link do not tell whether the site tracks what the user has read.
   const tracking = forum?.istracked ?? params.trackposts
   // Not reactive: the thread is only ever replaced whole, and may hold hundreds of posts.
   return markRaw({

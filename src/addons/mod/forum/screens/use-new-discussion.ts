@@ -123,7 +123,7 @@ export function useNewDiscussion(params: NewDiscussionParams) {
     const data = { forumid, cmid, ...(discussionid && { discussionid }) }
     qx.$qxEvents.trigger(qxaModForumNewDiscussionEvent, data)
     if (await editing.leave()) return
-    // If the pane's parameters still named the edited discussion, the list would not open that again.
+    // The list takes the discussion that the pane's parameters name for open, and would ignore a tap on it.
     const list = visit.outer
     const newDiscussion = { cid, forumid, cmid }
     const isShown = qx.$qxNavigation.current === visit

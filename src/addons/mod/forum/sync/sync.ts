@@ -172,7 +172,7 @@ export class ForumSync extends ActivitySync<ForumItem> {
       isWaiting: async () => !!(await store.reread(post, siteId)),
     }
     const id = await this.sendOnce(write, siteId)
-    // Makes the discussion readable offline. Not awaited, as the list would show it twice meanwhile.
+    // Makes the discussion readable offline. Not awaited: the list would show it as sent and as waiting.
     if (!('postid' in post))
       forums.getDiscussionPosts(id, { siteId }).catch(ignore('read the discussion back'))
     return id

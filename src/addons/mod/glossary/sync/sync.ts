@@ -125,7 +125,8 @@ export class GlossarySync extends ActivitySync<GlossaryItem> {
       prepare: async () =>
         files.length ? this.files(siteId).upload(files, glossaryid) : undefined,
       send,
-      // The site has no function that edits an entry, and may refuse a second one of the concept.
+      // The site has no function that edits an entry. So the new version is sent as a second entry, which the
+      // site may refuse because the concept is in use.
       amend: (_earlier: number, draftId?: number) =>
         send(draftId).catch((failure) => {
           if (!isRefusal(failure) || toWriteFailure(failure).advice) throw failure

@@ -6,7 +6,7 @@ import type { Grade, Jumps, Setting } from './types'
 const toMessages = (texts: (string | false)[]): Message[] =>
   texts.flatMap((message) => (message ? { message } : []))
 
-/** Whether the lesson has jumps that depend on earlier attempts, of which a teacher leaves none. */
+/** Whether the lesson has jumps that depend on earlier attempts. The site records none for teachers. */
 function lessonDisplayTeacherWarning(jumps: Jumps = {}): boolean {
   return Object.values(jumps).some(
     (ofPage) => LESSON_CLUSTERJUMP in ofPage || LESSON_UNSEENBRANCHPAGE in ofPage,

@@ -69,7 +69,7 @@ function recordAttempt(setting: Setting, page: Page, verdict: Verdict, earlier: 
   }
 }
 
-/** Leads on after a wrong answer that would stay on its page, once the attempts at that are used up. */
+/** Leads on from a page whose attempts are used up, even after a wrong answer that would stay there. */
 function applyLimit(verdict: Verdict, count: number, limit: number): Partial<ProcessResult> {
   if (verdict.correctanswer || verdict.newpageid || limit === Infinity) return {}
   if (count >= limit) return { newpageid: LESSON_NEXTPAGE, maxattemptsreached: limit > 1 }
@@ -105,7 +105,7 @@ function defaultResponseOf({ isessayquestion, correctanswer }: Verdict): string 
   return correctanswer ? 'thatsthecorrectanswer' : 'thatsthewronganswer'
 }
 
-/** The answer to show. Removing its tags also decodes entities, so it is escaped again, all but our marks. */
+/** The answer to show. Removing its tags also decodes entities, so all but our `marks` is escaped again. */
 function shownAnswer({ studentanswer, studentanswerformat }: Verdict): string {
   if (studentanswerformat) return String(studentanswer)
   const parts = toPlainText(String(studentanswer)).split(marks)

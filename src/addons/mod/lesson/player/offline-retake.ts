@@ -96,7 +96,10 @@ export class OfflineRetake {
     return describeEnd(this.setting, grade ?? emptyGrade, progress, outoftime)
   }
 
-  /** The score and progress, as far as they can be calculated: the answer is stored, and has not failed. */
+  /**
+   * The score and progress, if they can be calculated. Never rejects: the answer is stored by now, and a
+   * failure would make it look lost.
+   */
   async #calculateOfflineData(): Promise<Figures> {
     const { lesson, access, review } = this.setting
     const reviewmode = review || access.reviewmode

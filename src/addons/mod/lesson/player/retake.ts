@@ -180,8 +180,8 @@ export class Retake {
   }
 
   /**
-   * When the last timer has started. If this launch has started it, that is not before the launch: the device
-   * may not know the site's clock well.
+   * When the last timer has started. One that this launch has started counts from the launch at the earliest:
+   * if the device takes the site's clock to be ahead, the user would otherwise lose time.
    */
   #startOfLast(timers: Timer[]): number | undefined {
     const start = timers.at(-1)?.starttime
@@ -279,7 +279,8 @@ export class Retake {
     }
     const tally = await this.#tally
     if (hasLeft()) return Promise.reject()
-    // Offline, the answer cannot arrive. If the page's count grows, another device has answered.
+    // Notes no count while offline: the answer cannot arrive, and if the count grows, that is due to
+    // another device.
     const sentAfter = this.qx.$qxApp.isOnline() ? tally?.of(page.id) : undefined
     this.#unconfirmed = { submitted: describe(page, data), sentAfter }
     await this.qx.$qxaModLessonOffline
@@ -346,7 +347,7 @@ export class Retake {
     return { newpageid: lastpageseen || page.id, inmediatejump: true }
   }
 
-  /** How often the site had the page answered before it was first sent this answer, whose reply was lost. */
+  /** The site's count for the page before it was first sent this answer, if the reply was lost. */
   #sentAfter(page: Page, data: Submitted): number | undefined {
     const sent = this.#unconfirmed
     return sent?.submitted === describe(page, data) ? sent.sentAfter : undefined

@@ -140,7 +140,7 @@ export function usePlayer() {
   async function processPage(shown: ShownPage, values: Submitted) {
     const answer = JSON.stringify(values)
     if (counted?.shown !== shown || counted.answer !== answer) {
-      // The device has what is being sent, so leaving does not lose it.
+      // The device has the answer that is being sent. So it counts as unchanged, and leaving need not ask.
       const sent = step.value?.kind === 'page' ? step.value : undefined
       const before = sent?.unchanged
       if (sent?.question) sent.unchanged = prepareQuestionModel(sent.question, true)

@@ -50,7 +50,7 @@ export interface WaitingRetake extends RetakeId {
   outoftime?: boolean
   /**
    * The finish was sent and may have arrived. The record stays until the cached access information has the
-   * next retake's number; otherwise offline play would be stored for this one, and discarded later.
+   * next retake's number: otherwise offline play would be stored for the finished one, and discarded later.
    */
   unconfirmed?: boolean
   timemodified: number
@@ -61,7 +61,10 @@ export interface WaitingAttempt extends RetakeId, Recorded {
   pageid: number
   type: number
   data: Submitted
-  /** How many attempts of the page the site had before it was sent this one. If it has more now, this one arrived. */
+  /**
+   * How many attempts of the page the site had before it was sent this answer. If it has more now, the answer
+   * has arrived.
+   */
   sentAfter?: number
   timemodified: number
 }

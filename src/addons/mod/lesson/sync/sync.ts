@@ -28,7 +28,7 @@ interface Finished {
 interface Target {
   run: SyncRun
   name: string
-  /** The site's current retake. It is below the waiting one's if a teacher has deleted an earlier one. */
+  /** The number of the site's current retake. Lower than the waiting one's if a teacher has deleted one. */
   currentRetake: number
   how: { siteId: string; password?: string }
 }
@@ -107,10 +107,11 @@ export class LessonSync extends ActivitySync<LessonItem, Finished> {
     const { accessinfo, password } = await entering.catch(async (failure) => {
       const reading = lessons.getAccessInformation(lessonid, how)
       const access = await this.findActivity(reading, run, courseid, waiting)
-      // Work for finished retakes is given up without entering the lesson, which may allow no other.
+      // Work for finished retakes is given up without entering the lesson, which may allow no further retake.
       if (work.every(({ retake }) => retake < access.attemptscount))
         return { accessinfo: access, password: undefined }
-      // If a password was stored, or the user could be asked for one, it is not what keeps them out.
+      // A password is missing only if none is stored and nobody can be asked. Otherwise something else has
+      // failed, since a stored password is deleted when the site refuses it.
       const hasPassword =
         mayAsk || (await lessons.getStoredPassword(lessonid, siteId)) !== undefined
       const mayEnter = needsOnlyPassword(access) && hasPassword

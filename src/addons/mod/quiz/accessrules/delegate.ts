@@ -123,7 +123,10 @@ export class AccessRulesDelegate extends HandlerRegistry<AccessRuleHandler> {
     await Promise.all(handlers.map((handler) => call(handler).catch(ignore(`run ${hook}`))))
   }
 
-  /** The rules' handlers. Work for another site also needs those that the current one disables. */
+  /**
+   * The rules' handlers. A download or synchronisation may be for another site, and so also gets those that
+   * the current site disables.
+   */
   #handlersOf(rules: string[], prefetch = false): AccessRuleHandler[] {
     return rules.flatMap((rule) => (prefetch ? this.getRegistered(rule) : this.get(rule)) ?? [])
   }

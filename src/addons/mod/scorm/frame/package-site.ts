@@ -45,9 +45,7 @@ export async function readPackageFile(
   return file.slice(0, file.size, served)
 }
 
-/**
- * Types that pages load by themselves. `listDataFiles` skips them, since opening every file takes seconds.
- */
+/** Types without data for scripts. `listDataFiles` skips them, since opening every file takes seconds. */
 const isShown = (type: string) => /^(audio|font|image|video)\/|^text\/(css|html)$/.test(type)
 
 /** The files from which a course may read its structure, by path. */

@@ -55,8 +55,8 @@ export function usePlayer(container: () => Element | null) {
   let isDestroyed = false
 
   async function open({ mode = 'normal', newAttempt = false }: Asked) {
-    // Two plays of one attempt would overwrite each other's values, on the site and on the device. A preview,
-    // too, marks the parts that were new when it began.
+    // Two plays of one attempt would overwrite each other's values, on the site and on the device. Even a
+    // preview writes: it marks parts as previewed if they were new when it began.
     if (await qx.$qxSyncBlock.isBlockedElsewhere(qxaModScormComponent, scorm.id, siteId)) {
       qx.$qxSyncBlock.unblockOperation(...block)
       problem.value = language.instant('qxa.mod_scorm.errorplayedelsewhere')

@@ -47,7 +47,7 @@ export class AttemptSender {
 
   /**
    * Sends what has been played so far, unless earlier attempts wait, or another device has continued this
-   * one. Resolves to whether the user has to be told of the latter.
+   * one. Resolves to whether the user has to be told of the other device.
    */
   async sendPlayed(attempt: number): Promise<boolean> {
     const [first] = await this.store.getAttempts()

@@ -33,7 +33,7 @@ export function planCollisions(
     ...above.map(({ attempt }): Move => [attempt, attempt + inOrder.length]),
     ...inOrder.map(({ attempt }, index): Move => [attempt, lastOnline + 1 + index]),
   ]
-  // Nothing can follow an attempt that is not finished.
+  // No attempt can follow an unfinished one, so the late attempts are given up.
   if (isLastOfflineIncomplete) return { dropped: late.map(({ attempt }) => attempt), moves }
   const end = Math.max(lastOnline, last.attempt) + inOrder.length
   late.sort((a, b) => a.timecreated - b.timecreated)

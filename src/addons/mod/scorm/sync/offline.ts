@@ -80,7 +80,7 @@ export class ScormOffline {
 
 /**
  * One user's attempts at one package. An attempt's record and its tracks come, move and go in one
- * transaction, so no crash leaves orphans. `createNewAttempt` and `saveTracks` open theirs
+ * transaction, so no crash leaves orphans. `createNewAttempt` and `saveTracks` open the transaction
  * synchronously: this keeps the order of the calls, and works even in a window that is closing.
  */
 export class AttemptStore {

@@ -42,7 +42,7 @@ export class ScormSync extends ActivitySync<ScormItem, Outcome> {
     })
   }
 
-  /** Unlike other activities, skips a package that is being played. Announces runs that changed nothing. */
+  /** Unlike other activities, this skips a package in play, and also announces runs that changed nothing. */
   protected override async syncScheduled(item: ScormItem, siteId: string): Promise<void> {
     if (await this.qx.$qxSyncBlock.isBlockedAnywhere(this.component, item.instance, siteId)) return
     this.announce(item, { ...(await this.sync(item, { siteId })), siteId })

@@ -9,7 +9,7 @@ import { isSamePage } from '../sync/sync'
 export function useEditLock() {
   const { $qxaModWiki: wikis, $qxClock: clock, $qxLang: language, $qxSite: site } = useServices()
   const siteId = site.getId()
-  /** The newer version by somebody else of which the user was told. */
+  /** The version by somebody else that the user was last told of. */
   const toldVersion = ref<number>()
   let held: { pageId: number; section?: string; version?: number; content: string } | undefined
   let sentText: string | undefined

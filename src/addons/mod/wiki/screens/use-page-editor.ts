@@ -65,7 +65,8 @@ export function usePageEditor() {
     await takeIds(page)
     const sentPage = await offline.getNewPage(page.title, ids)
     if (sentPage) {
-      // This very page may still wait, as its answer was lost. Sent later, it would replace this edit.
+      // The new page may still wait here, if it has arrived but the site's answer was lost. Sent later, it
+      // would replace this edit.
       const sending = qx.$qxaModWikiSync.sync(toItem(sentPage), { ignoreBlock: true })
       await sending.catch(ignore('send the waiting pages'))
     }
@@ -93,7 +94,7 @@ export function usePageEditor() {
     waiting = found && (await offline.getNewPage(pagetitle, ids))
     // A synchronisation that was running may have sent the page.
     if (ids.wikiid && pagetitle && !waiting) {
-      // The cached list may still have a page that is gone.
+      // Reads the list anew for `findPage`, since the cached one may still have a page that is gone.
       await wikis.getSubwikiPages(ids, { cache: 'fallback' }).catch(ignore('list the pages'))
       pageid = await wikis.findPage(ids, pagetitle)
     }
@@ -148,7 +149,10 @@ export function usePageEditor() {
     return qx.$qxLang.translateAndReject('qxa.mod_wiki.pagedeleted')
   }
 
-  /** Whether to open the saved page, or only to go back. A section's edit link names no subwiki. */
+  /**
+   * Whether to open the saved page, or only to go back. Without a subwiki, the editor was opened by the edit
+   * link of a section, on the page itself.
+   */
   function opensAfterwards(saved: SavedPage): boolean {
     const isSamePage = params.pageid
       ? saved.pageid === params.pageid

@@ -93,7 +93,7 @@ export function useWiki(params: PageParams) {
     pageWarning.value ||= discarded?.find(({ title }) => title === pagetitle)?.warning ?? ''
   }
 
-  // The event cannot tell subwikis apart that had no id, so the load finds the page by its title.
+  // The event cannot tell apart subwikis that had no id, so the load finds the page by its title.
   useEvent(qxaModWikiPageCreatedEvent, async (event) => {
     const { pageid, pagetitle } = wanted()
     if (pageid || event.pagetitle !== pagetitle || event.siteid !== qx.$qxSite.getId()) return

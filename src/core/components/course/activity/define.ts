@@ -59,7 +59,7 @@ export function defineActivity(activity: ActivityDefinition): Module {
     if (syncName in services) {
       const sync = () => qx.$qxInjector.get(syncName) as ActivitySync<SyncItem>
       qx.$qxCronDelegate.register(component, {
-        // Given a site, the user has asked for the synchronisation, so it does not wait for the interval.
+        // A run for one site was started by the user, so it does not wait for the interval.
         execute: (siteId) => sync().syncAll(siteId, { ignoreInterval: !!siteId }),
         catchUp: () => sync().syncAll(undefined, { ignoreInterval: true }),
         hasWaitingWork: async (siteId) => (await sync().listWaiting(siteId)).length > 0,

@@ -19,11 +19,11 @@ import type { CourseModule, Place } from '../types'
 import { componentOf } from './names'
 
 export interface DownloadOptions {
-  /** What the user is asked about, if not the size that the handler tells. `false` asks nothing. */
+  /** The size in the question before the download, if not the handler's. `false` asks nothing. */
   size?: false | ((qx: Services, at: Place, isOutdated: boolean) => Promise<DownloadSize>)
   /** Downloads at once instead of through the queue, for a user who waits to open it. */
   immediate?: boolean
-  /** The player can also do without a download, so that a file that cannot be had keeps nobody out. */
+  /** The player can also load its files from the site, so it opens even if the download fails. */
   playsOnline?: boolean
   /** Loads the module's contents before the first status, for a handler whose status depends on them. */
   needsContents?: boolean
@@ -120,7 +120,7 @@ export function useModuleDownload(
       downloading = handler.download(at)
       await handler.untilReadable(at, downloading)
     }
-    // With a silent site the download goes on while the user reads.
+    // If the site is silent, the user reads what is on the device, and the download goes on.
     await qx.$qxSite.unlessSilent(promiseWorks(begin()))
     await qx.$qxCourse.loadModuleContents(module, courseId)
     const content = await read()
@@ -166,7 +166,10 @@ export function useModuleDownload(
     downloading.catch(warnOfMissingFiles)
   }
 
-  /** Lets the player get missing files online, unless the user has closed a form, as for a password. */
+  /**
+   * Lets the player get missing files online. If the user has closed a form, such as the one for a password,
+   * the player does not open.
+   */
   function leaveToPlayer(failure: unknown) {
     if (failure === qxCoreDontShowError) throw failure
     warnOfMissingFiles(failure)
@@ -175,7 +178,7 @@ export function useModuleDownload(
   return reactive({
     /** Undefined until it is known. */
     status,
-    /** Whether the user waits for the download, which may also run in the background. */
+    /** Whether the user waits for the download. One that runs in the background does not count. */
     isBusy: computed(() => pending.value > 0),
     /** Whether an outdated download could not be brought up to date before playing. */
     isUpdateMissed: computed(

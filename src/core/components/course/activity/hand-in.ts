@@ -2,7 +2,7 @@ import { logFailure } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import { isRefusal } from '@/core/util/failures'
 
-/** Milliseconds before the second try, which may still come in time, and before each later one. */
+/** Milliseconds before the second try, soon enough to be in time, and before each later one. */
 const firstRetryDelay = 1000
 const retryDelay = 5000
 
@@ -17,7 +17,7 @@ interface HandIn {
 
 /**
  * Hands in an attempt when its time is up. What was answered in time must not be lost with the connection, so
- * this tries until the site has taken or refused it. The user is told of the first failure until then.
+ * this tries until the site has taken or refused it. Until then, a message tells of the first failure.
  */
 export async function handIn(qx: Services, { send, isOpen, failure }: HandIn): Promise<void> {
   const { promise: isOver, resolve: end } = Promise.withResolvers<void>()

@@ -28,9 +28,9 @@ export type ActivityLink = {
 )
 
 export interface LinkOptions {
-  /** Links besides the one to the activity's page. One named `index` replaces that. */
+  /** Links besides the one to the activity's page, which a link named `index` replaces. */
   links?: Record<string, ActivityLink>
-  /** Handles "grade.php". Another user's grade opens with the function, or else in the browser. */
+  /** Handles links to "grade.php". The function opens another user's grade; without one, the browser does. */
   gradeLink?: true | OpenLink
 }
 
@@ -113,7 +113,7 @@ async function follow(
   }
   const isFound = await qx.$qxUtil.perform(find, 'qx.course.errorgetmodule')
   if (!isFound || !target) return
-  // Only after the loading overlay has gone: an open editor may ask whether to leave.
+  // Outside of `perform`, whose loading overlay would stay while an open editor asks whether to leave.
   await qx.$qxContentLinksHelper.goInSite(target.state, target.params, siteId)
 }
 

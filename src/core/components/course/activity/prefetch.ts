@@ -18,7 +18,7 @@ import type { ActivityService } from './service'
 export abstract class ActivityPrefetch extends ModulePrefetchHandler {
   protected abstract readonly service: ActivityService<object>
 
-  /** Has to reject if files cannot be listed: the size is then unknown, and no download counts as whole. */
+  /** Has to reject if files cannot be listed: a download without them would count as complete. */
   abstract override getFiles(at: Place): Promise<ContentFile[]>
 
   /**
@@ -48,7 +48,7 @@ export abstract class ActivityPrefetch extends ModulePrefetchHandler {
     return this.prefetch(at)
   }
 
-  /** Adds a digest of the intro: if its files are not listed, only their URLs tell that they have changed. */
+  /** Adds a digest of the intro's URLs if its files are not listed: only that tells if they have changed. */
   protected withIntroDigest(
     revision: string,
     { intro, introfiles }: { intro?: string; introfiles?: unknown },
@@ -57,7 +57,7 @@ export abstract class ActivityPrefetch extends ModulePrefetchHandler {
     return `${revision}#${md5(JSON.stringify(extractDownloadableFilesFromHtml(intro).sort()))}`
   }
 
-  /** Notes that a download has begun an attempt. The update check would take that for a later change. */
+  /** Dates a download after the attempt that it has begun, which would otherwise count as a later change. */
   protected noteNewAttempt({ module, site }: Place): Promise<void> {
     return this.qx.$qxFilepool
       .updatePackageDownloadTime(site.getId(), this.component, module.id)

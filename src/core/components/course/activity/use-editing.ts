@@ -47,7 +47,7 @@ export function useEditing(form?: EditedForm) {
   view.onDestroyed(async () => {
     isDestroyed = true
     const files = listFiles()
-    // A save that is under way still needs its files, and its item to itself.
+    // A save that is under way still needs its files, and no synchronisation may send its item meanwhile.
     if (saving) await saving
     for (const release of releases) release()
     qx.$qxFileUploaderHelper.clearTmpFiles(files)
@@ -101,7 +101,8 @@ export function useEditing(form?: EditedForm) {
     const isIdle = async () => !saving && !(await isInPlay())
     const observer = qx.$qxEvents.on(qxCoreEventSyncBlocked, async ({ isHere, ...blocked }) => {
       const isMeant = isSameJson(blocked, { siteid: siteId, component: sync.component, id })
-      // Without `onSent`, a form would not load what its own window sends, and could then not be saved.
+      // Without `onSent`, the form would still show work that its own window has sent, and saving it would
+      // be refused.
       if (isMeant && (onSent || !isHere) && (await isIdle())) blocks.unblockOperation(...operation)
     })
     const stopListening = sync.onSynced(async ({ item: other, synced }) => {

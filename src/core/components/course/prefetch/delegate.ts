@@ -91,7 +91,7 @@ export class CoursePrefetchDelegate extends HandlerRegistry<ModulePrefetchHandle
     return this.#packageOf(module, courseId)?.isDownloadable() ?? false
   }
 
-  /** The status as the module's handler sees it. An interrupted download can only restart in a known course. */
+  /** The status as the module's handler sees it. Without a `course`, no interrupted download can restart. */
   determineModuleStatus(
     module: CourseModule,
     status: PackageStatus,
@@ -179,7 +179,7 @@ export class CoursePrefetchDelegate extends HandlerRegistry<ModulePrefetchHandle
     return this.#packageOf(module, courseId)?.getDownloadSize() ?? 0
   }
 
-  /** The size of those modules that are not downloaded or outdated. */
+  /** The size of those modules whose download is missing or outdated. */
   async getDownloadSize(modules: CourseModule[], courseId: number): Promise<DownloadSize> {
     const sizes = this.#packagesOf(modules, courseId).map(async (found) => {
       const status = await found.getStatus()
@@ -239,7 +239,7 @@ export class CoursePrefetchDelegate extends HandlerRegistry<ModulePrefetchHandle
         try {
           if (await found.isDownloadable()) await found.handler.prefetch(found.at)
         } catch (reason) {
-          // The user has closed the question of a download that this run has joined.
+          // No failure: the user has declined a question of a download that this run has joined.
           if (reason === qxCoreDontShowError) return
           logFailure('Could not download a module', reason)
           throw new IncompleteDownload([{ name: module.name, reason }])

@@ -129,12 +129,12 @@ export class ModulePrefetchHandler implements Handler {
       }
       const [siteId, ...owner] = this.#packageOf(at)
       const contents = this.getContentDownloadableFiles(at.module)
-      // The contents are asked for once more at the end, since the pool then counts the package as downloaded.
+      // The last step asks for the contents once more, as a package, for the pool to count it as downloaded.
       const first = dirPath ? introFiles : [...contents, ...introFiles]
-      // Only one step queues, as the next would come behind the files of a whole course.
+      // Only one step uses the queue: a second one would wait there behind the files of a whole course.
       const [queuesFirst, queuesPackage] = [prefetch && !dirPath, prefetch && dirPath]
       const arriving = pool.downloadOrPrefetchFiles(siteId, first, queuesFirst, false, ...owner)
-      // A page in a folder of its own is shown in a frame, which cannot get what comes later.
+      // A page in a folder of its own is shown in a frame, which would miss files that arrive later.
       if (!dirPath) onReadable()
       await arriving
       if (!dirPath) await this.downloadBorrowedFiles(at)
@@ -152,7 +152,7 @@ export class ModulePrefetchHandler implements Handler {
     return this.#withStatus(at, async (onReadable) => {
       const version = await this.#readAnew(at, download, onReadable)
       const status = await this.qx.$qxFilepool.getPackageCurrentStatus(...this.#packageOf(at))
-      // The user may play before the files have arrived, which can make the download obsolete.
+      // If the user has played before the files arrived, the download may be outdated already, and stays so.
       if (status === qxCoreDownloading) await this.setDownloaded(at, version)
     })
   }

@@ -50,7 +50,7 @@ export class EmulatorZip {
 async function sizeOf(bytes: Uint8Array): Promise<number> {
   let total = 0
   await readArchive(bytes, ({ size, originalSize }) => {
-    // fflate copies all bytes of an entry without compression, whatever size it declares.
+    // Of an uncompressed entry fflate copies all bytes, even if the entry declares a smaller size.
     total += Math.max(size, originalSize)
     return false
   })

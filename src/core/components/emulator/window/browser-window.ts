@@ -60,7 +60,7 @@ export class BrowserWindow implements InAppWindow {
     const frame = popup.document.createElement('iframe')
     frame.sandbox.add('allow-forms', 'allow-scripts', 'allow-top-navigation')
     frame.style.cssText = 'position: fixed; inset: 0; width: 100%; height: 100%; border: 0'
-    // Links and forms navigate the whole popup, out of the sandbox.
+    // By "_top", links and forms open in the popup itself, outside the sandbox.
     frame.srcdoc = `<base target="_top">${await this.qx.$qxFS.readFile(this.url)}`
     popup.document.body.append(frame)
     this.#emit('loadstop')

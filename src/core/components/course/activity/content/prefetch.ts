@@ -28,7 +28,7 @@ export abstract class ContentPrefetch extends ModulePrefetchHandler {
     return this.qx.$qxSite.canDownloadFiles() && this.#service.isPluginEnabled()
   }
 
-  /** Downloads the files that the pages, which are on the device by now, show from elsewhere on the site. */
+  /** Downloads what the pages show from elsewhere on the site. By now, the pages are on the device. */
   protected override async downloadBorrowedFiles({ module, site }: Place) {
     const { $qxFilepool: pool, $qxFS: files } = this.qx
     const siteId = site.getId()

@@ -94,7 +94,7 @@ export abstract class ContentService<T extends ContentRecord> extends ActivitySe
     )
     await site.unlessSilent(promiseWorks(arriving))
     const read = async () => files.readFile(await pool.getFilePathByUrl(site.getId(), url))
-    // Until the new text has arrived, an older copy will do.
+    // If the site is silent, an older copy will do. Without one, the text has to arrive first.
     return read().catch(ignore('read a text before it has arrived', () => arriving.then(read)))
   }
 }

@@ -2,7 +2,7 @@ import { isSameJson } from '@/core/util/records'
 
 export interface SendAttempt<A, V> {
   version: V
-  /** The version as the site got it, if that differs: some refuse emoji, and get texts without them. */
+  /** The version as the site got it, if that differs: some sites refuse emoji, and get texts without them. */
   sent?: V
   /** The site's answer, once one is known. */
   answer?: A
@@ -14,7 +14,7 @@ export type Step<A> = { do: 'send' } | { do: 'amend'; earlier: A } | { do: 'done
 
 interface Due<V> {
   version: V
-  /** Whether the site can change what it has. */
+  /** Whether an earlier version that has arrived can be changed into this one. */
   canAmend: boolean
 }
 

@@ -20,7 +20,7 @@ export interface Note<A, V, M> {
   attempts: SendAttempt<A, V>[]
 }
 
-/** The format of earlier versions, whose notes have no mark. */
+/** A note that an older version of the application has left. It has no mark. */
 interface OldNote<V> {
   time: number
   /** Absent for work that could not be edited while it waited. */
@@ -45,7 +45,7 @@ export class Journal {
     private readonly component: string,
   ) {}
 
-  /** The noted attempts to send some work. `version` stands in where a note of earlier versions has none. */
+  /** The noted attempts to send some work. `version` stands in where an `OldNote` has none. */
   async findAttempts<A, V, M>(key: string, version?: V): Promise<Note<A, V, M> | undefined> {
     const note = await this.#find<Note<A, V, M> | OldNote<V>>(attemptsOf(key))
     if (!note || 'attempts' in note) return note

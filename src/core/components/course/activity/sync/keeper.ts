@@ -29,7 +29,7 @@ export const noLog: SaveLog = { keepNow: async () => {}, noteSent: async () => {
 export class Keeper<R extends object> {
   /** What has been copied so far, by folder: `keep` is called more than once. */
   readonly #copies = new Map<string, { files: Attachment[]; stored: StoredFiles }>()
-  /** The waiting records that go when the work has arrived, or is stored anew. */
+  /** The waiting records to remove once the work has arrived, or has a new record. */
   replaced: R[] = []
 
   constructor(
@@ -55,7 +55,7 @@ export class Keeper<R extends object> {
   /** Puts the work among what waits. */
   async keep(): Promise<void> {
     const { qx, siteId, files } = this.context
-    // Asks only while the user is there: later, no form could show the reason, and the site decides.
+    // Once the user has left the account, no form could show why work may not wait: the site decides later.
     if (qx.$qxSitesManager.isCurrentSite(siteId)) await this.save.mayWait?.()
     const record = await this.#build()
     await this.#forgetFinished()
@@ -82,10 +82,11 @@ export class Keeper<R extends object> {
         if (key) onceOnly.logged.add(key)
       }
       const keepNow = () => log().catch(ignore('log a save'))
-      // The log ends after the files are deleted, and must not bring back a record that lacks them.
+      // Called before the record's files are deleted: if the application ended soon after, the log would
+      // bring the record back without them.
       const dropLogged = (replaced: R[]) =>
         note(store.removal(replaced)).catch(ignore('take a save out of the log'))
-      // Refuses nothing yet if other work waits here: it may be gone once it is this save's turn.
+      // Other work that waits here does not refuse the save yet: it may be gone when the save's turn comes.
       if (await promiseWorks(this.listReplaced())) await keepNow()
       try {
         return await attempt({ keepNow, noteSent: () => dropLogged(this.replaced) })

@@ -40,9 +40,9 @@ export function isSameText(a: string, b: string): boolean {
 }
 
 /**
- * What counts when a text is compared that others can edit, too: another picture is then their edit. Pictures
- * are known by their names, since sites change their addresses, and those that are no files are left out,
- * since sites may remove them.
+ * The words and pictures of a text that others can edit, too: they may have changed only a picture. Pictures
+ * are compared by their file names, since sites change their addresses. Those that are no files, such as
+ * "data:" URLs, are left out, since sites may remove them.
  */
 export function wordsAndPicturesOf(html: string): string {
   const pictures = [...parseInertly(html).querySelectorAll('img')]
@@ -56,7 +56,7 @@ export function wordsAndPicturesOf(html: string): string {
   return wordsOf(html) + pictures.join(' ')
 }
 
-/** Whether two titles are the same. `typed` is plain text, of which sites keep, escape or remove tags. */
+/** Whether two titles are the same. `typed` is plain text: sites keep, escape or remove the tags in it. */
 export function isSameTitle(onSite: string, typed: string): boolean {
   const withoutTags = typed.replace(/<(?!\s)[^>]*>?/g, '')
   const readings = [typed, escapeHTML(typed), escapeHTML(withoutTags)]

@@ -46,7 +46,7 @@ export interface Save<R extends object, A> {
   onFollowed?(earlier: SyncResult): Promise<void>
   /** The key under which `send` uses `sendOnce`, if it does. */
   key?: string
-  /** `keepNow` calls `keep` again, for what has to be known after a crash from here on. */
+  /** `keepNow` calls `keep` again, so that a crash does not lose what `send` has learned. */
   send(upload: Upload, keepNow: () => Promise<void>): Promise<A>
   /**
    * Builds the waiting record from the form: before the attempt to send, in case the application ends
@@ -89,7 +89,7 @@ export function sendOrKeep<R extends object, A>(
       await keeper.listReplaced()
       if (mustWait || waits === 'always' || isOffline) {
         await keeper.keep()
-        // The connection may have come back before there was anything to send.
+        // If the connection came back before the work was stored, its synchronisation has missed the work.
         if (isOffline && qx.$qxApp.isOnline()) qx.$qxCronDelegate.catchUpSoon()
         return { sent: false }
       }
@@ -100,7 +100,7 @@ export function sendOrKeep<R extends object, A>(
       const isSilent = waits !== 'never' && (await site.isSilentDuring(sending))
       const isKept = isSilent && (await promiseWorks(keeper.keep()))
       if (isKept) onKept()
-      // No form is left to show a refusal: the next synchronisation stores a warning.
+      // No form is left to show a refusal: the next synchronisation is refused, too, and stores a warning.
       const result = await (isKept ? sending.catch(ignore('send what is kept', notSent)) : sending)
       if (!result.sent) {
         // Stores the record again, with what `send` has learned.

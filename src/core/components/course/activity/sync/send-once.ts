@@ -38,7 +38,7 @@ export interface OnceOnly<A extends Answer, V, P = void, M = unknown> extends Wo
    * it. Times of the device are of no use here, as its clock may be wrong.
    */
   findSent(version: V, mark?: M): Promise<A[]>
-  /** Called in place of `send` when an earlier version has arrived. Without it, both are on the site. */
+  /** Called in place of `send` when an earlier version has arrived. Without `amend`, the site gets both. */
   amend?(earlier: A, prepared: P): Promise<A>
 }
 
@@ -84,7 +84,7 @@ export class OnceOnlySender {
     const readMark = async () => {
       if (!write.readMark) return undefined
       const reading = lookUp(write.readMark())
-      // Only a form gives up on a silent site: that may just be slow, and the work has to arrive there, too.
+      // Only a form gives up on a silent site. A synchronisation waits, since the site may just be slow.
       return isLogged() ? site.inTime(reading) : reading
     }
     const { time, mark, attempts } = earlier ?? {
@@ -206,7 +206,7 @@ async function findNote<A, V, M>(
   return note && isDone(note) && !(await isWaiting()) ? undefined : note
 }
 
-/** Notes an answer. Never rejects: the work has arrived, and without the note it only costs a search. */
+/** Notes an answer. Never rejects: the work has arrived, and a missing note only costs a search. */
 async function settle<A, V, M>(
   journal: Journal,
   { key, version, isWaiting }: Work<V>,

@@ -146,7 +146,7 @@ export abstract class ActivitySync<Item extends SyncItem, Extra = object> extend
       return result
     }
     const told = saving.then(tell, async (refusal) => {
-      // Has the screens load again, as something newer that they do not show yet may be the reason.
+      // The reason may be something newer on the site, so the screens load again to show it.
       await this.noteChange(siteId)
       throw refusal
     })
@@ -253,7 +253,7 @@ export abstract class ActivitySync<Item extends SyncItem, Extra = object> extend
     }
     const options = { ignoreBlock, onUpdated, warningsId: this.warningsIdOf(item) }
     const { $qxApp: app, $qxSite: site, $qxSitesManager: sites } = this.qx
-    // Ends here if the site is still silent, as the user's saves would have to wait for the run.
+    // Rejects if the site is still silent: the user's saves would have to wait for the run.
     if (app.isOnline() && sites.isCurrentSite(siteId) && !site.isAnswering())
       await site.inTime(site.fetchSiteInfo())
     const result = await this.synchronise(this.idOf(item), siteId, work, options)
@@ -294,7 +294,7 @@ export abstract class ActivitySync<Item extends SyncItem, Extra = object> extend
     await navigator.locks.request(this.#savesLock(siteId), { ifAvailable: true }, async (lock) => {
       if (!lock || (await this.waitingItems(siteId)).length) return
       const { $qxClock: clock } = this.qx
-      // A clock that has just been put right makes all notes look old.
+      // When the device's clock has been set forward, all notes look old by `now`, but not by `steadyNow`.
       const oldest = Math.min(clock.now(), clock.steadyNow()) - retryTime
       await (await this.journal(siteId)).removeOlderThan(oldest)
       if (this.filesFolder) await this.files(siteId).removeAll(this.filesFolder)
