@@ -163,7 +163,7 @@ export class Navigation {
     const top = this.visits.at(-1)
     const list = top?.list ?? top
     const isSplit = this.hasRoomBeside()
-    if (!list?.hasItems || list.isSplit.value === isSplit) return undefined
+    if (!list?.isList || list.isSplit.value === isSplit) return undefined
     list.isSplit.value = isSplit
     const item = list.item.value
     if (!item) return undefined
@@ -213,7 +213,7 @@ export class Navigation {
    * The list to open a detail in. A list that is covered, or is a detail itself, does not count.
    */
   #visibleList({ list }: Change): Visit | undefined {
-    return list?.hasItems && list === this.visits.at(-1) ? list : undefined
+    return list?.isList && list === this.visits.at(-1) ? list : undefined
   }
 
   #hasLeft(list: Visit | undefined): boolean {

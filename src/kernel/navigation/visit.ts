@@ -21,7 +21,7 @@ type VisitEvent = 'entered' | 'leaving' | 'left'
  */
 export class Visit {
   /** Whether this is the list of a split view. */
-  hasItems = false
+  isList = false
 
   /** The detail visit that was opened from this list. */
   readonly item = shallowRef<Visit>()
