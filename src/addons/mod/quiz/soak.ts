@@ -115,14 +115,18 @@ async function play(user: User<Data>, session: AttemptSession) {
     const [{ slot, html }] = questions
     const fields = getAnswersFromForm(parseInertly(html))
     const name = Object.keys(fields).find((each) => each.endsWith('_answer')) ?? ''
+    let isSubmitted = false
     const answer = (how: 'saveAttempt' | 'processAttempt') => {
       const work = { mark: mark(), data: { attemptid, slot }, slot: `${attemptid}#${slot}` }
-      return save({ ...work, ...place }, () =>
-        session[how](session.pickAnswers({ ...fields, [name]: work.mark })),
-      )
+      return save({ ...work, ...place }, async () => {
+        await session[how](session.pickAnswers({ ...fields, [name]: work.mark }))
+        // Once the page is submitted, the player drops an auto-save that is still on its way.
+        if (isSubmitted && how === 'saveAttempt') return Promise.reject('Overtaken')
+      })
     }
     const saving = random.chance(0.4) && answer('saveAttempt')
     if (random.chance(0.3)) await saving
+    isSubmitted = true
     // After a failure the page stays, and the user tries once more.
     const isSaved = (await answer('processAttempt')) || (await answer('processAttempt'))
     await saving

@@ -10,7 +10,7 @@ import {
   extractAnswersFromQuestions,
   type AnswerGroups,
 } from '../sync/answers'
-import { isNavigationSequential, isQuizOffline } from '../attempts'
+import { getPagesFromLayoutAndQuestions, isNavigationSequential, isQuizOffline } from '../attempts'
 import type { Ending } from '../online'
 import { readingFor } from '../quiz'
 import type { AttemptPage, QuizQuestion } from '../wire'
@@ -25,7 +25,8 @@ export class DeviceSession extends AttemptSession {
 
   override async openPage(page: number): Promise<AttemptPage> {
     const { id } = this.attempt
-    const answer = await this.quizzes.getAttemptData(id, page, this.preflight, this.#stored)
+    const reading = await this.#readingOf(page)
+    const answer = await this.quizzes.getAttemptData(id, page, this.preflight, reading)
     const questions = await this.#withLocalStates(answer.questions)
     this.showPage(page, { ...answer, questions }, await this.#readWaiting())
     // In a sequential quiz, this call locks the earlier pages, whose answers are not submitted yet.
@@ -96,10 +97,21 @@ export class DeviceSession extends AttemptSession {
     return classifyAnswersInQuestions(answers)
   }
 
-  /** How downloaded pages are read. In other quizzes, a page is in the cache since it was opened. */
   get #stored(): Reading {
     const { quiz, siteId } = this
     return isQuizOffline(quiz) ? readingFor(true, siteId) : { siteId, cache: 'fallback' }
+  }
+
+  /**
+   * Without a download, the cache has each page as it was when opened. If the page was submitted since, that
+   * lacks the user's answers, and the site would refuse new ones for their old sequence checks. So offline, only
+   * the page that the user was on and those whose answers wait can be opened.
+   */
+  async #readingOf(page: number): Promise<Reading> {
+    const { attempt, siteId } = this
+    if (isQuizOffline(this.quiz) || page === attempt.currentpage) return this.#stored
+    const waiting = getPagesFromLayoutAndQuestions(attempt.layout, await this.#readWaiting())
+    return waiting.includes(page) ? this.#stored : { siteId, cache: 'never' }
   }
 
   /**

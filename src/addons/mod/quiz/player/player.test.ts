@@ -104,6 +104,24 @@ test('a page outlasts a restart in which the site had not answered, also without
   expect((await attemptOnSite()).responses[1]).toEqual({ answer: 'chlorophyll' })
 })
 
+test('offline after a restart, a submitted page does not open as it was before its answers', async () => {
+  await start(modules.cell)
+  await type(2, 'chloroplast')
+  await next(4)
+  await type(5, '46')
+  await practiceSite.fault({ on: process, status: 502 })
+  await press('Next', 'OK')
+  await practiceSite.clearFaults()
+  app.goOffline()
+  await app.restart()
+  await start(modules.cell, 'Continue the last attempt')
+  await expect.element((await card(5)).getByRole('textbox')).toHaveValue('46')
+  await press('Previous', 'OK')
+  app.goOnline()
+  await press('Previous')
+  await expect.element((await card(2)).getByRole('textbox')).toHaveValue('chloroplast')
+})
+
 test('a window asks before it closes over an open attempt, and loses no answer', async () => {
   await start(modules.cell)
   await type(2, 'chlorophyll')
