@@ -24,7 +24,7 @@ import {
 import { hasUserSubmitted, shownSubmissionOf } from '../rules'
 import type { Assignment } from '../wire'
 import { hasPluginData, isEmptyWork, partsOfPlugins, type WaitingSubmission } from './offline'
-import { digestOf, says, toVersion, type Version } from './version'
+import { digestOf, includes, says, toVersion, type Version } from './version'
 
 /** Work on its way to the site. */
 export interface Outgoing {
@@ -75,8 +75,8 @@ export class SubmissionSender {
     if (prepare) {
       const data = await prepare(site.shown)
       if (!Object.keys(data).length) return
-      // Teammates may have saved while the files were uploaded.
-      const isLate = assign.teamsubmission && (await this.#look(work)).finding === 'newer'
+      // A teammate or another device of the user may have saved while the files were uploaded.
+      const isLate = files.length && (await this.#look(work)).finding === 'newer'
       if (isLate) return this.#refuse(work)
       await journal.addSent(keyOf(assign), await toVersion(data, files))
       await this.#save(work, data)
@@ -84,7 +84,11 @@ export class SubmissionSender {
     }
     if (submits) {
       const isAccepted = !!waiting.submissionstatement
-      await qx.$qxaModAssign.submitForGradingOnline(assign.id, isAccepted, siteId)
+      const submitting = qx.$qxaModAssign.submitForGradingOnline(assign.id, isAccepted, siteId)
+      // A slow site refuses this call, too, if it has only now finished an earlier one.
+      await submitting.catch(async (failure) => {
+        if (!isRefusal(failure) || !(await this.#read(work)).hasSubmitted) throw failure
+      })
       await note({ isSubmitted: true })
     }
     // If this fails, the work has to wait: the next form would start from the outdated status in the cache.
@@ -144,9 +148,11 @@ export class SubmissionSender {
 
   async #look(work: Outgoing) {
     const read = await this.#read(work)
-    const { status = untouched, timemodified = 0 } = read.shown
+    const { status, timemodified = 0 } = read.shown
+    const seen = work.waiting.onlinetimemodified
     // Sites make empty submissions by themselves, such as when somebody looks at the form.
-    const isUnchanged = status === untouched || timemodified === work.waiting.onlinetimemodified
+    const isBlank = !status || (status === untouched && !seen)
+    const isUnchanged = isBlank || timemodified === seen
     return { ...read, finding: isUnchanged ? 'free' : await this.#compare(work, read.shown) }
   }
 
@@ -157,6 +163,9 @@ export class SubmissionSender {
     const journal = await qx.$qxaModAssignSync.journal(siteId)
     const own = await site.asSent(await toVersion(waiting.plugindata, files))
     const sent = await site.asSent(await journal.listSent<SentVersion>(keyOf(assign)))
+    const wasSent = own && sent.some((each) => isSameJson(each, own))
+    // The user has removed their submission. If this work was part of it, it is not handed in again.
+    if (shown.status === untouched) return wasSent ? 'newer' : 'free'
     // Unfiltered, since display filters change words.
     const { shown: written } = await this.#read(work, false)
     const digests = [shown, written].map(digestOf)
@@ -169,7 +178,11 @@ export class SubmissionSender {
     const areThere = await Promise.all([basedOn, ...unconfirmed, ...others, ...blank].map(isThere))
     // Checked first: an earlier version may differ from this one only in markup. Then this one is sent again.
     if (areThere.includes(true)) return 'free'
-    return (await says(qx, siteId, written, own)) ? 'arrived' : 'newer'
+    if (await says(qx, siteId, written, own)) return 'arrived'
+    // A form and the submit step need exactly what their user has seen. Other work may have been continued elsewhere
+    // after it had arrived: nothing of it is lost.
+    const mayHaveMore = wasSent && !work.isOpen && !(assign.submissiondrafts && waiting.submitted)
+    return mayHaveMore && (await includes(qx, siteId, written, own)) ? 'arrived' : 'newer'
   }
 
   #refuse({ isOpen }: Outgoing): Promise<never> {

@@ -353,11 +353,11 @@ test('a file that replaces a waiting one of the same name keeps that name', asyn
   await expectSubmitted()
 })
 
-/** Saves a submission from another device, with the same words and file names as the waiting work. */
-async function saveElsewhere() {
-  const files = [await pickedFile(app.qx, 'a.txt', 'Newer'), await pickedFile(app.qx, 'b.txt')]
+/** Saves a submission from another device, by default with the same words and file names as the waiting work. */
+async function saveElsewhere(text = '<p>Borders :-)</p>', files?: Attachment[]) {
+  files ??= [await pickedFile(app.qx, 'a.txt', 'Newer'), await pickedFile(app.qx, 'b.txt')]
   await app.qx.$qxaModAssign.saveSubmissionOnline(item.instance, {
-    onlinetext_editor: { text: '<p>Borders :-)</p>', format: 1, itemid: 0 },
+    onlinetext_editor: { text, format: 1, itemid: 0 },
     files_filemanager: await app.qx.$qxFileUploader.uploadOrReuploadFiles(files),
   })
 }
@@ -393,6 +393,51 @@ test('work that has arrived is not sent again, and nobody is told that it was de
   expect(await sync().sync(item)).toMatchObject({ warnings: [] })
   expect(await practiceSite.requests(saveFunction)).toHaveLength(1)
   expect(await listWaiting(app.qx)).toEqual([])
+})
+
+test('work that has arrived, and was continued elsewhere, is not reported as deleted', async () => {
+  await writeAndWait()
+  await practiceSite.fault({ on: saveFunction, lose: true, times: 1 })
+  await expect(sync().sync(item)).rejects.toBeDefined()
+  const names = ['a.txt', 'b.txt', 'c.txt']
+  const files = await Promise.all(names.map((name) => pickedFile(app.qx, name)))
+  await saveElsewhere('<p>Borders :-)</p><p>Rivers</p>', files)
+  expect(await sync().sync(item)).toMatchObject({ warnings: [] })
+  expect(await listWaiting(app.qx)).toEqual([])
+  expect(await attemptOnSite(maps)).toMatchObject({ files: names })
+})
+
+test('work that has arrived, and was removed by its user elsewhere, is not sent again', async () => {
+  const clear = async () => {
+    const { id = 0, timemodified = 0 } = await attemptOnSite(maps)
+    const { files } = await assignOnSite(maps)
+    const left = files.filter(({ area }) => !area.endsWith(`/submission_files/${id}`))
+    await practiceSite.change({ files: left })
+    const cleared = { status: 'new', text: '', timemodified: timemodified + 1 }
+    await changeAssign(maps, { submissions: { [id]: cleared } })
+  }
+  await write(await open())
+  await clear()
+  await app.qx.$qxaModAssign.invalidateAllSubmissionData(item.instance)
+  await writeAndWait()
+  await practiceSite.fault({ on: saveFunction, lose: true, times: 1 })
+  await expect(sync().sync(item)).rejects.toBeDefined()
+  await clear()
+  await sync().syncAll()
+  expect(await sync().getSyncWarnings(item.instance)).toHaveLength(1)
+  expect(await attemptOnSite(maps)).toMatchObject({ status: 'new', files: [] })
+})
+
+test('a submit step that a slow site has finished meanwhile is not reported as refused', async () => {
+  await write(await open())
+  const work = await open()
+  const { $qxaModAssign: assigns } = app.qx
+  const submit = assigns.submitForGradingOnline.bind(assigns)
+  vi.spyOn(assigns, 'submitForGradingOnline').mockImplementationOnce(async (...args) => {
+    await submit(...args)
+    return submit(...args)
+  })
+  expect(await sync().submitForGrading(work, true)).toBe(true)
 })
 
 test('a change on the site is reported, also after a save that never arrived', async () => {
@@ -550,6 +595,18 @@ test.each([true, false])(
     expect((await attemptOnSite(survey, 0, 1)).files).toEqual(['Pond.csv', 'bo.txt'])
   },
 )
+
+test('what another device saves during an upload stays', async () => {
+  const work = await open()
+  await practiceSite.fault({ on: 'upload.php', hold: true })
+  const told = write(work).catch(String)
+  await expect.poll(() => practiceSite.requests('upload.php')).not.toEqual([])
+  const elsewhere = { text: 'From the library', format: 1, itemid: 0 }
+  await app.qx.$qxaModAssign.saveSubmissionOnline(item.instance, { onlinetext_editor: elsewhere })
+  await practiceSite.clearFaults()
+  expect(await told).toContain('was modified in the site')
+  expect(await attemptOnSite(maps)).toMatchObject({ text: elsewhere.text, files: [] })
+})
 
 test('in a team, only what the user has seen is submitted', async () => {
   const work = await open(survey, 2)

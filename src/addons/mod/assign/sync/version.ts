@@ -5,7 +5,10 @@ import {
   identifyFiles,
   type FileIdentity,
 } from '@/core/components/course/activity/sync/file-identity'
-import { wordsAndPicturesOf } from '@/core/components/course/activity/sync/look-alikes'
+import {
+  hasSameFiles,
+  wordsAndPicturesOf,
+} from '@/core/components/course/activity/sync/look-alikes'
 import type { Attachment } from '@/core/files/attachments'
 import {
   getSubmissionPluginAttachments,
@@ -48,6 +51,21 @@ export async function says(
   if (text !== undefined && wordsAndPicturesOf(written) !== wordsAndPicturesOf(text)) return false
   if (!files) return text !== undefined
   return hasFiles(qx, siteId, getSubmissionPluginAttachments(pluginOf('file')), files)
+}
+
+/** Whether a submission on the site has all of this text and these files, and maybe more. */
+export async function includes(
+  qx: Services,
+  siteId: string,
+  { plugins }: ShownSubmission,
+  { text = '', files = [] }: Version,
+): Promise<boolean> {
+  const written = plugins.map((each) => getSubmissionPluginText(each, true)).join('')
+  const found = plugins
+    .flatMap(getSubmissionPluginAttachments)
+    .filter((file) => files.some((each) => hasSameFiles([file], [each])))
+  const hasText = wordsAndPicturesOf(written).includes(wordsAndPicturesOf(text))
+  return hasText && hasFiles(qx, siteId, found, files)
 }
 
 /** Identifies all that the site shows of a submission's content, but not its status. */
