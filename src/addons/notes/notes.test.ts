@@ -326,4 +326,19 @@ describe('the screens', () => {
     await expect.element(shownText('Note created')).toBeVisible()
     expect(await onSite()).toContain('Well done')
   })
+
+  test('what was typed into the form when the tab was discarded is there again', async () => {
+    await qx.$qxNavigation.go('site.qx_user-profile', { userid: oliver, courseid: biology })
+    await button('Add a new note').click()
+    const field = page.getByRole('textbox', { name: 'Note' })
+    await field.fill('Well done')
+    document.dispatchEvent(new Event('visibilitychange'))
+    const kept = { ...sessionStorage }
+    await button('Cancel').click()
+    await button('OK').click()
+    await expect.element(field).not.toBeInTheDocument()
+    Object.assign(sessionStorage, kept)
+    await button('Add a new note').click()
+    await expect.element(field).toHaveValue('Well done')
+  })
 })

@@ -160,7 +160,7 @@ export class Downloads {
       url,
       downloaded: deviceTime(),
       // A file that may be a network's login page is downloaded again whenever it is opened.
-      stale: !!doubt && !(await this.#isPage(doubt, siteId)),
+      stale: !!doubt && deviceTime() - doubt.since < doubtDuration,
       doubt,
       revision,
       timemodified,
@@ -188,7 +188,12 @@ export class Downloads {
     signal: AbortSignal,
   ): Promise<DownloadedFile> {
     const address = await this.#findAddress(wanted)
-    const transfer = this.qx.$qxWS.downloadFile(address, path, !wanted.path, wanted)
+    // While a network shows its login page, the site cannot answer.
+    const checkSite = async () => {
+      const obstacle = await this.#askForObstacle(wanted.siteId)
+      if (obstacle) throw obstacle
+    }
+    const transfer = this.qx.$qxWS.downloadFile(address, path, !wanted.path, wanted, checkSite)
     // Without a connection the request could hang for minutes, even after the connection is back.
     const end = () => transfer.abort()
     addEventListener('offline', end)
@@ -222,14 +227,6 @@ export class Downloads {
       removeEventListener('offline', end)
       signal.removeEventListener('abort', end)
     }
-  }
-
-  /**
-   * Whether a file that may be a network's login page is the site's own after all. While the network shows
-   * its login page, the site does not answer.
-   */
-  async #isPage({ since }: NonNullable<PoolEntry['doubt']>, siteId: string): Promise<boolean> {
-    return deviceTime() - since >= doubtDuration && !(await this.#askForObstacle(siteId))
   }
 
   #askForObstacle(siteId: string) {

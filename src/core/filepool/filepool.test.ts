@@ -621,13 +621,14 @@ test('a file in a text that never ends is given up once, also after a restart', 
   expect(await student.downloadsOf('Lecture (200 MB).dat')).toBe(1)
 })
 
-test('a page that may be the login page of a network is asked for again, but not for ever', async () => {
+test('a page that may be the login page of a network is asked for again, but not for ever, and replaces no copy while the site is out of reach', async () => {
   const url = `${student.practice.url}/pluginfile.php/1/index.html`
   const says = (text: string) =>
     student.practice.fault({ on: 'index.html', status: 200, page: text })
+  const readCopy = async () => files.readFile(await pool.getFilePathByUrl(siteId, url))
   const read = async () => {
     await pool.downloadUrl(siteId, url)
-    return files.readFile(await pool.getFilePathByUrl(siteId, url))
+    return readCopy()
   }
   const [login, page] = ['<!doctype html><p>Accept our terms', '<!doctype html><p>Grasses']
   for (const text of [login, login, page]) {
@@ -635,17 +636,16 @@ test('a page that may be the login page of a network is asked for again, but not
     await says(text)
     expect(await read()).toBe(text)
   }
-  const now = Date.now()
-  vi.spyOn(Date, 'now').mockReturnValue(now + 61 * 60_000)
-  await student.practice.fault({ on: 'core_site_get_info', status: 200, page: login })
-  await read()
   await student.practice.clearFaults()
   await says(login)
-  expect(await read()).toBe(login)
+  await student.practice.fault({ on: 'core_site_get_info', status: 200, page: login })
+  await expect(read()).rejects.toMatchObject({ code: TransferError.NO_ANSWER })
+  expect(await readCopy()).toBe(page)
+
   await student.practice.clearFaults()
   await says(page)
-  await read()
-  vi.spyOn(Date, 'now').mockReturnValue(now + 122 * 60_000)
+  const now = Date.now()
+  vi.spyOn(Date, 'now').mockReturnValue(now + 61 * 60_000)
   await read()
   const requests = await student.downloadsOf('index.html')
   expect(await read()).toBe(page)

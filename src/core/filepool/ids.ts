@@ -46,6 +46,14 @@ export function getTimemodifiedFromFileList(files: ContentFile[]): number {
   return Math.max(0, ...files.map(({ timemodified }) => timemodified || 0))
 }
 
+/**
+ * Some sites do not say when a file was changed. Then the time of the text that it belongs to stands in:
+ * without a newer time, a downloaded file counts as current, even if another has replaced it on the site.
+ */
+export function withTimes<F extends ContentFile>(files?: F[], time = 0): F[] | undefined {
+  return files?.map((file) => ({ ...file, timemodified: file.timemodified || time }))
+}
+
 /** The URL of a file, for which sites use either of two fields. */
 export function addressOf({ url, fileurl }: ContentFile): string {
   return url || fileurl || ''

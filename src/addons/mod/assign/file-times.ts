@@ -1,14 +1,9 @@
+import { withTimes } from '@/core/filepool/ids'
 import { gradedAt } from './grades'
 import type { LastAttempt, Plugin, SiteFile, Submission, SubmissionStatus } from './wire'
 
-/*
- * Some sites do not say when a file was changed. Then the time of its submission or feedback stands in:
- * without a newer time, a downloaded file counts as current, even if another has replaced it on the site.
- */
-
 function withTime(time: number, plugins?: Plugin[]): Plugin[] | undefined {
-  const complete = (file: SiteFile) => ({ ...file, timemodified: file.timemodified || time })
-  const inArea = (area: { files?: SiteFile[] }) => ({ ...area, files: area.files?.map(complete) })
+  const inArea = (area: { files?: SiteFile[] }) => ({ ...area, files: withTimes(area.files, time) })
   return plugins?.map((plugin) => ({ ...plugin, fileareas: plugin.fileareas?.map(inArea) }))
 }
 

@@ -500,6 +500,14 @@ test('a download lacks what is gone from the site, but nothing that may still co
   await expect(download()).rejects.toBeUndefined()
 })
 
+test('an attachment without a time has that of its post, so that a replaced one is noticed', async () => {
+  const { files } = await practiceSite.state()
+  await practiceSite.change({ files: files.map((file) => ({ ...file, timemodified: 0 })) })
+  const posts = await app.qx.$qxaModForum.getDiscussionPosts(1)
+  const [post] = posts.filter(({ attachments }) => attachments?.length)
+  expect(post.attachments?.[0].timemodified).toBe(post.modified)
+})
+
 test('a download holds twenty discussions, and a new post changes its time', async () => {
   await download(modules.debate)
   expect(await practiceSite.requests('mod_forum_get_forum_discussion_posts')).toHaveLength(20)

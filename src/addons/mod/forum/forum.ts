@@ -1,5 +1,6 @@
 import { ignore } from '@/kernel/log'
 import { ActivityService, type Reading } from '@/core/components/course/activity/service'
+import { withTimes } from '@/core/filepool/ids'
 import { siteTime } from '@/core/sites/time'
 import { escapeHTML } from '@/core/text/markup'
 import { confirmWrite } from '@/core/util/failures'
@@ -105,7 +106,10 @@ export class Forum extends ActivityService<ForumRecord> {
     const method = 'mod_forum_get_forum_discussion_posts'
     const posts = await this.readMember(method, 'posts', data, key, how)
     this.#storePeople(posts, how)
-    return posts
+    return posts.map((post) => ({
+      ...post,
+      attachments: withTimes(post.attachments, post.modified),
+    }))
   }
 
   async canAddDiscussion(forumid: number, groupid: number, how?: Reading): Promise<CanAdd> {

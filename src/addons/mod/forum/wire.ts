@@ -52,6 +52,8 @@ export interface Discussion extends Written {
 
 export interface Post extends Written {
   id: number
+  /** Seconds. */
+  modified?: number
   attachments?: SiteFile[]
   postread: boolean
 }

@@ -1,4 +1,5 @@
 import { ActivityService, type Reading } from '@/core/components/course/activity/service'
+import { withTimes } from '@/core/filepool/ids'
 import { siteTime } from '@/core/sites/time'
 import type { Amendments } from '@/core/sites/types'
 import { decodeHTML, escapeHTML, replaceNewLines, toPlainLines } from '@/core/text/markup'
@@ -63,7 +64,7 @@ export class Glossary extends ActivityService<GlossaryRecord> {
     const method = `mod_glossary_get_entries_by_${by}` as const
     const key = listCacheKey(id, list)
     const answer = await this.read(method, { ...data, ...page }, key, how)
-    return { ...answer, entries: answer.entries.map(withPlainConcept) }
+    return { ...answer, entries: answer.entries.map(toEntry) }
   }
 
   /** Reads a list page by page, and no further than the caller iterates. */
@@ -94,7 +95,7 @@ export class Glossary extends ActivityService<GlossaryRecord> {
   async getEntry(id: number, how?: Reading): Promise<Entry> {
     const key = cacheKeys.entry(id)
     const method = 'mod_glossary_get_entry_by_id'
-    return withPlainConcept(await this.readMember(method, 'entry', { id }, key, how))
+    return toEntry(await this.readMember(method, 'entry', { id }, key, how))
   }
 
   /** Adds an entry, and resolves with its id. `attachId` is the draft area of its attachments. */
@@ -194,9 +195,10 @@ export class Glossary extends ActivityService<GlossaryRecord> {
   }
 }
 
-/** Decodes an entry's concept, which is plain text, but is escaped by some sites. */
-function withPlainConcept(entry: Entry): Entry {
-  return { ...entry, concept: decodeHTML(entry.concept) }
+/** Completes an entry of the site. Its concept is plain text, but is escaped by some sites. */
+function toEntry(entry: Entry): Entry {
+  const attachments = withTimes(entry.attachments, entry.timemodified)
+  return { ...entry, concept: decodeHTML(entry.concept), attachments }
 }
 
 declare module '@/kernel/services' {

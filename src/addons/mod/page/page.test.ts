@@ -143,6 +143,17 @@ test('a line between two parts of a page can be seen', async () => {
   expect([borderTopWidth, borderTopStyle]).toEqual(['1px', 'solid'])
 })
 
+test('two photos of a right-to-left text stand in its order', async () => {
+  const photo = (name: string) => `<img alt="${name}" width="90" src="data:image/svg+xml,<svg/>">`
+  await rewritePage(mapsId, `<div dir="rtl"><p>${photo('first')} ${photo('second')}</p></div>`)
+  await app.openActivity(mapsId)
+  await expect.element(page.getByAltText('second')).toBeVisible()
+  const [first, second] = ['first', 'second'].map((name) =>
+    page.getByAltText(name).element().getBoundingClientRect(),
+  )
+  expect(first.left).toBeGreaterThan(second.left)
+})
+
 test.each([
   ['old%20map.jpg', /^Error downloading module files/, 1],
   ['index.html', 'The page could not be loaded.', 0],

@@ -30,13 +30,17 @@ const ownExtension = /[^/]\.((?=\d*[a-z])[a-z\d]{1,10})$/i
 /** Types that say little about a file: those of containers, and HTML, as which some servers send every file. */
 const vagueTypes = /^(application\/(json|octet-stream|xml|zip)|text\/(html|plain|xml))$/
 
-/** Downloads to a temporary name and renames the file once it is complete. */
+/**
+ * Downloads to a temporary name and renames the file once it is complete. `onDoubt` is called before that for a
+ * file that may be a login page, and rejects if it is one, so that an older copy stays.
+ */
 export function downloadFile(
   qx: Services,
   url: string,
   path: string,
   addExtension: boolean,
   listed: ListedFile = {},
+  onDoubt?: () => Promise<void>,
 ): Job<DownloadedFile, TransferProgress> {
   return new Job(async (report, signal) => {
     if (!qx.$qxApp.isOnline(url)) return qx.$qxLang.translateAndReject('qx.core.networkerrormsg')
@@ -45,6 +49,7 @@ export function downloadFile(
       const transfer = qx.$qxEmulatorFileTransfer.download(url, temporary)
       const received = await follow(transfer, report, signal)
       const isDoubtful = await checkReceivedFile(received, url, listed)
+      if (isDoubtful) await onDoubt?.()
       const type = received.contentType.split(';')[0].trim()
       const place = addExtension ? settleExtension(url, path, type) : { path, extension: '' }
       const file = await qx.$qxFS.moveFile(temporary, place.path)

@@ -173,8 +173,9 @@ export class WebServices {
     path: string,
     addExtension = false,
     listed?: ListedFile,
+    onDoubt?: () => Promise<void>,
   ): Job<DownloadedFile, TransferProgress> {
-    return downloadFile(this.qx, url, path, addExtension, listed)
+    return downloadFile(this.qx, url, path, addExtension, listed, onDoubt)
   }
 
   /** Sends a file of the application into a draft area of the site. */

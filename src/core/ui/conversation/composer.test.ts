@@ -28,6 +28,20 @@ test('a word is sent while the keyboard still composes it', async () => {
   await expect.element(field).toHaveValue('Und')
 })
 
+test('on a right-to-left page an empty field shows its placeholder from right to left', async () => {
+  const composer = h(QxComposer, {
+    send: async () => true,
+    placeholder: 'رسالة',
+    sendLabel: 'Send',
+  })
+  mountForTest(bootForTest(), () => h('div', { dir: 'rtl' }, composer))
+  const field = page.getByRole('textbox')
+  const direction = () => getComputedStyle(field.element()).direction
+  expect(direction()).toBe('rtl')
+  await field.fill('See you at')
+  await expect.poll(direction).toBe('ltr')
+})
+
 test('what was typed when the tab was discarded is there again', async () => {
   const isOpen = ref(true)
   const composer = () =>

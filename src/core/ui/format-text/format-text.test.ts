@@ -349,7 +349,7 @@ async function showImages(text: string, props?: Props) {
 }
 
 const viewerButton = (image: HTMLElement) =>
-  image.parentElement!.querySelector('.qx-image-viewer-icon')
+  image.parentElement!.querySelector<HTMLElement>('.qx-image-viewer-icon')
 
 test.each<[string, number, number, string?]>([
   ['', 400, 225, 'button'],
@@ -365,6 +365,7 @@ test.each<[string, number, number, string?]>([
   ['height="90"', 160, 90],
   ['style="max-width: 900px"', 400, 225, 'button'],
   ['style="max-width: 160px"', 160, 90],
+  ['style="max-height: 24px"', 43, 24],
   ['style="width: 90px; height: 90px; object-fit: cover"', 90, 90],
   ['class="photo"', 400, 225, 'button'],
 ])(
@@ -374,7 +375,7 @@ test.each<[string, number, number, string?]>([
     const [image] = await showImages(rules + photo(attributes))
     const box = image.getBoundingClientRect()
     expect([box.width, box.height].map(Math.round)).toEqual([width, height])
-    expect(!!viewerButton(image)).toBe(!!button)
+    expect(!!viewerButton(image)?.offsetWidth).toBe(!!button)
   },
 )
 
@@ -417,6 +418,13 @@ test('words beside an image neither squeeze it nor are broken', async () => {
   await expect.poll(() => [icon.offsetWidth, cell.offsetWidth > 50]).toEqual([50, true])
   const below = floating.closest('p')!.querySelector('b')!.getBoundingClientRect()
   expect(below.top).toBeGreaterThanOrEqual(floating.getBoundingClientRect().bottom)
+})
+
+test('photos that fill the cells of a table make it no wider than the text', async () => {
+  const cells = `<td>${photo('style="width: 100%"')}`.repeat(6)
+  const [image] = await showImages(`<table><tr>${cells}</table>`)
+  const box = image.closest('.qx-wide-block')!
+  await expect.poll(() => box.scrollWidth).toBe(box.clientWidth)
 })
 
 test('a text may offer no viewer for its images', async () => {

@@ -38,8 +38,10 @@ export function letShrink(image: HTMLImageElement): () => number {
     const asked = `${findAskedWidth()}px`
     if (cssFloat === 'left') style.marginRight = fillNarrowRest(asked, marginRight)
     if (cssFloat === 'right') style.marginLeft = fillNarrowRest(asked, marginLeft)
-    // An image that can shrink would be squeezed to a few pixels by the words of other cells.
-    if (image.closest('td, th')) style.minWidth = `min(${asked}, 15vw, 8rem)`
+    // An image that can shrink would be squeezed to a few pixels by the words of other cells. With a width in
+    // per cent it asks for a share of its cell, however narrow that is.
+    if (image.closest('td, th') && !width.endsWith('%'))
+      style.minWidth = `min(${asked}, 15vw, 8rem)`
   })
   return findAskedWidth
 }
