@@ -7,7 +7,7 @@ import { canSaveGrades, hasOwnGrade, openGradingForm } from '../grades'
 import { getParticipants } from '../participants'
 import { getPluginsEnabled } from '../plugins/plugins'
 import { submittedAt } from '../rules'
-import { SentGrades } from '../sync/sent-grades'
+import { listSentGrades } from '../sync/sent-grades'
 import { readGradeItems, readNewGrade } from '../sync/grades'
 import type { Key } from '../sync/offline'
 import type { Participant } from '../wire'
@@ -48,7 +48,7 @@ async function readGrading(qx: Services, details: SubmissionDetails) {
     readGradeItems(qx, assign, { courseid: courseId, userid: userId }),
     assigns.isOutcomesEditEnabled(),
     canSave ? qx.$qxaModAssignOffline.getSubmissionGrade(assign.id, userId) : undefined,
-    canSave ? new SentGrades(qx).list(graded) : undefined,
+    canSave ? listSentGrades(qx, graded) : undefined,
     canSave
       ? undefined
       : course

@@ -1,6 +1,6 @@
 import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
-import type { Save, Shown } from '@/core/components/course/activity/sync/save'
+import { refuseForNewer, type Save, type Shown } from '@/core/components/course/activity/sync/save'
 import type { Reading } from '@/core/components/course/activity/service'
 import type { GradeItem } from '@/core/components/grades/wire'
 import { siteTime } from '@/core/sites/time'
@@ -21,7 +21,7 @@ import { getSubmissionObjectFromAttempt, isMarkedBlind, submittedAt } from '../r
 import type { Assignment } from '../wire'
 import { addToWaiting, mustPrecede } from './grade-order'
 import type { GradeBase, GradingValues, WaitingGrade } from './offline'
-import { SentGrades } from './sent-grades'
+import { listSentGrades, sentKeyOf } from './sent-grades'
 
 type SaveProgress = (changes: Partial<WaitingGrade>) => Promise<void>
 
@@ -109,7 +109,9 @@ export async function toSave(
       if (teamGrade) await sender.sendGrade(teamGrade, async () => {})
       const here = await qx.$qxSitesManager.getSite(siteId)
       const preparing = here.inTime(sender.prepareGrade(record))
-      const prepared = await preparing.catch((failure) => tellOfNewer(qx, failure))
+      const prepared = await preparing.catch((failure) =>
+        isRefusal(failure) ? refuseForNewer(qx, textOfFailure(failure)) : Promise.reject(failure),
+      )
       // What is typed counts, whatever somebody has put into the gradebook meanwhile.
       prepared.values.grade = values.grade
       await sender.sendPrepared(record, prepared, (changes) => {
@@ -120,13 +122,6 @@ export async function toSave(
     },
     keep,
   }
-}
-
-/** Rejects with the reason why a form was not saved. If that is a newer grade, saving again replaces it. */
-function tellOfNewer({ $qxLang: language }: Services, failure: unknown): Promise<never> {
-  if (!isRefusal(failure)) return Promise.reject(failure)
-  const reason = textOfFailure(failure)
-  return refuseWrite(language.instant('qx.core.errornewerversion', { reason }))
 }
 
 /** Sends the grades of one assignment. A conflict rejects like a refusal by the site. */
@@ -144,7 +139,7 @@ export class GradeSender {
     const reading = readNewGrade(qx, assign, given, { siteId, filter: false })
     // If the site refuses the read, as for somebody who has left the course, the grade is sent all the same.
     const read: Partial<Awaited<typeof reading>> = (await lookUp(reading)) ?? {}
-    const site = { ...read, items: read.items ?? [], sent: await this.#sentGrades.list(given) }
+    const site = { ...read, items: read.items ?? [], sent: await listSentGrades(qx, given, siteId) }
     const reconciled = reconcile(given, site)
     if (reconciled) return { site, reconciled }
     await this.#readForNextForm(given)
@@ -213,16 +208,13 @@ export class GradeSender {
         // With this advice, the grade stays on the device: its grader can read the new work and save again.
         return refuseWrite(`${escapeHTML(name)}: ${reason}`, 'qx.core.warningtextrefused')
       }
-      await this.#sentGrades.add(values)
+      const journal = await this.qx.$qxaModAssignSync.journal(this.siteId)
+      await journal.addSent(sentKeyOf(values), sent)
       await saveProgress({ ...values, isUnconfirmed: true })
       await this.qx.$qxaModAssign.submitGradingFormOnline(values, this.siteId)
-      await this.#sentGrades.settle(values)
+      await journal.settleSent(sentKeyOf(values), sent)
     }
     await saveProgress({ isSaved: true })
-  }
-
-  get #sentGrades() {
-    return new SentGrades(this.qx, this.siteId)
   }
 }
 

@@ -1,15 +1,9 @@
 import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
+import { refuseForNewer } from '@/core/components/course/activity/sync/save'
 import type { Attachment } from '@/core/files/attachments'
 import { qxWSTimeout } from '@/core/sites/calls/web-services'
-import {
-  isRefusal,
-  isWriteFailure,
-  lookUp,
-  refuseWrite,
-  textOfFailure,
-  toWriteFailure,
-} from '@/core/util/failures'
+import { isRefusal, lookUp, refuseWrite, toWriteFailure } from '@/core/util/failures'
 import { isSameJson } from '@/core/util/records'
 import {
   qxaModAssignSubmissionStatusNew as untouched,
@@ -172,13 +166,14 @@ export class SubmissionSender {
     const isThere = async (each?: SentVersion) =>
       typeof each === 'string' ? digests.includes(each) : says(qx, siteId, written, each)
     const { basedOn, unconfirmed = [] } = waiting
-    const others = sent.filter((each) => !isSameJson(each, own))
+    // An earlier version may differ from this one only in markup. Then this one has arrived if its markup is there.
+    const isExact = await says(qx, siteId, written, own, (text) => text)
+    const others = isExact ? [] : sent.filter((each) => !isSameJson(each, own))
     // A grader has reopened the attempt meanwhile, maybe after one in which nothing was handed in.
     const blank = shown.status === reopened ? [{ text: '', files: [] }] : []
     const areThere = await Promise.all([basedOn, ...unconfirmed, ...others, ...blank].map(isThere))
-    // Checked first: an earlier version may differ from this one only in markup. Then this one is sent again.
     if (areThere.includes(true)) return 'free'
-    if (await says(qx, siteId, written, own)) return 'arrived'
+    if (isExact || (await says(qx, siteId, written, own))) return 'arrived'
     // A form and the submit step need exactly what their user has seen. Other work may have been continued elsewhere
     // after it had arrived: nothing of it is lost.
     const mayHaveMore = wasSent && !work.isOpen && !(assign.submissiondrafts && waiting.submitted)
@@ -186,9 +181,8 @@ export class SubmissionSender {
   }
 
   #refuse({ isOpen }: Outgoing): Promise<never> {
-    const { $qxLang: language } = this.qx
-    const reason = language.instant('qxa.mod_assign.warningsubmissionmodified')
-    return refuseWrite(isOpen ? language.instant('qx.core.errornewerversion', { reason }) : reason)
+    const reason = this.qx.$qxLang.instant('qxa.mod_assign.warningsubmissionmodified')
+    return isOpen ? refuseForNewer(this.qx, reason) : refuseWrite(reason)
   }
 
   /**
@@ -206,12 +200,6 @@ export class SubmissionSender {
     this.current = withPlugins(assign, shownSubmissionOf(assign, status))
     return { shown: this.current, hasSubmitted: hasUserSubmitted(userid, status.lastattempt) }
   }
-}
-
-/** The site's reason, if work waits only because the site refuses to show what it would replace. */
-export function whyUnread(failure: unknown): string | undefined {
-  const isUnread = isWriteFailure(failure) && !failure.wserror && isRefusal(failure.error)
-  return isUnread ? textOfFailure(failure) : undefined
 }
 
 /** The submission's key in the journal. */

@@ -440,6 +440,20 @@ test('a submit step that a slow site has finished meanwhile is not reported as r
   expect(await sync().submitForGrading(work, true)).toBe(true)
 })
 
+test('a version that changes only the markup is not sent again either', async () => {
+  await writeAndWait()
+  const failInVain = () => expect(sync().sync(item)).rejects.toBeDefined()
+  await practiceSite.fault({ on: saveFunction, lose: true, times: 2 })
+  await failInVain()
+  app.goOffline()
+  await write(await open(), '<p><b>Borders</b> :-)</p>')
+  app.goOnline()
+  await failInVain()
+  expect(await sync().sync(item)).toMatchObject({ warnings: [] })
+  expect(await practiceSite.requests(saveFunction)).toHaveLength(2)
+  expect(await attemptOnSite(maps)).toMatchObject({ text: '<p><b>Borders</b> :-)</p>' })
+})
+
 test('a change on the site is reported, also after a save that never arrived', async () => {
   const work = await open()
   await practiceSite.fault({ on: saveFunction, status: 502, times: 1 })

@@ -4,7 +4,7 @@ import type { KeepFiles, Shown } from '@/core/components/course/activity/sync/sa
 import { ActivitySync, type Synced } from '@/core/components/course/activity/sync/sync'
 import type { Attachment } from '@/core/files/attachments'
 import { siteTime } from '@/core/sites/time'
-import { isRefusal } from '@/core/util/failures'
+import { isRefusal, textOfFailure, toWriteFailure } from '@/core/util/failures'
 import { settleAll } from '@/core/util/promises'
 import {
   qxaModAssignComponent,
@@ -26,7 +26,7 @@ import {
 } from '../plugins/plugins'
 import { inOrder, laneOf } from './grade-order'
 import { GradeSender, nameGrade, toSave, type OpenedGrade } from './grades'
-import { SubmissionSender, whyUnread, type Outgoing } from './submission'
+import { SubmissionSender, type Outgoing } from './submission'
 import { digestOf } from './version'
 import type { Assignment, Plugin } from '../wire'
 
@@ -143,8 +143,10 @@ export class AssignSync extends ActivitySync<AssignItem> {
     const sender = new SubmissionSender(this.qx, assign, siteId)
     const gradeSender = new GradeSender(this.qx, assign, siteId)
     const tellWhyUnread = async (failure: unknown) => {
-      const reason = whyUnread(failure)
-      if (reason) await this.warnOfWaiting(reason, run, courseid, waiting)
+      const { error, wserror } = toWriteFailure(failure)
+      // The site has not refused the work, but to show what that would replace.
+      const isUnread = !wserror && isRefusal(error)
+      if (isUnread) await this.warnOfWaiting(textOfFailure(error), run, courseid, waiting)
       return Promise.reject(failure)
     }
     const discardPart = (part: WaitingSubmission, reason: string) =>

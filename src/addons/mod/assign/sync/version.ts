@@ -38,17 +38,21 @@ export async function toVersion(
   }
 }
 
-/** Whether a submission on the site has this text and these files. The site may have cleaned the markup. */
+/**
+ * Whether a submission on the site has this text and these files. `textOf` gives what counts of a text, by default
+ * not the markup, which the site may have cleaned.
+ */
 export async function says(
   qx: Services,
   siteId: string,
   { plugins }: ShownSubmission,
   version?: Version,
+  textOf = wordsAndPicturesOf,
 ): Promise<boolean> {
   const { text, files } = version ?? {}
   const pluginOf = (type: string) => plugins.find((each) => each.type === type) ?? { type }
   const written = getSubmissionPluginText(pluginOf('onlinetext'), true)
-  if (text !== undefined && wordsAndPicturesOf(written) !== wordsAndPicturesOf(text)) return false
+  if (text !== undefined && textOf(written) !== textOf(text)) return false
   if (!files) return text !== undefined
   return hasFiles(qx, siteId, getSubmissionPluginAttachments(pluginOf('file')), files)
 }

@@ -7,7 +7,7 @@ import { sendKeyOf } from './offline'
 import type { SiteEntry } from './send'
 
 /** What was sent or, once that has been read back, the digest of the entry. */
-type OwnVersion = ContentItem[] | string
+export type OwnVersion = ContentItem[] | string
 
 /**
  * Reads an entry after a write, and notes how the site shows it. Later edits start from that, also offline,

@@ -8,7 +8,7 @@ import { restoreValues } from '../contents'
 import type { EditValue } from '../fields/types'
 import { hasDigest, isGone, toVersion } from './find-sent'
 import type { EntryKey, WaitingAction } from './offline'
-import { findOwnVersion, readBack } from './own-versions'
+import { findOwnVersion, readBack, type OwnVersion } from './own-versions'
 import { sendAdd, sendEdit, type SiteEntry } from './send'
 import type { EntryRecord } from '../wire'
 
@@ -81,7 +81,8 @@ async function sendChanges(replay: Replay, key: EntryKey): Promise<boolean> {
     for (const action of actions) await run.sent(offline.actions, action)
     return true
   }
-  if (await conflicts(replay, actions)) {
+  const { change, own } = await compareWithSite(replay, actions)
+  if (change) {
     const text = warning(qx.$qxLang.instant('qxa.mod_data.warningsubmissionmodified'))
     for (const action of actions) await run.discard(offline.actions, action, text)
     return false
@@ -92,8 +93,10 @@ async function sendChanges(replay: Replay, key: EntryKey): Promise<boolean> {
     async send(record) {
       if (record.action === 'edit') {
         const values = await restoreValues(qx, record, siteId, { toSend: true })
-        const entry = { ...key, siteId }
-        if (!(await hasArrived(qx, entry, record, values))) await sendEdit(qx, entry, values)
+        const site = await qx.$qxSitesManager.getSite(siteId)
+        // If only the answer was lost, the edit is not sent again: a database that has closed would refuse it.
+        const hasArrived = !!own && isSameJson(own, await site.asSent(await toVersion(values)))
+        if (!hasArrived) await sendEdit(qx, { ...key, siteId }, values)
       } else if (record.action === 'delete') {
         await databases.deleteEntryOnline(key.entryid, siteId)
         isDeleted = true
@@ -104,46 +107,39 @@ async function sendChanges(replay: Replay, key: EntryKey): Promise<boolean> {
   return isDeleted
 }
 
-/** Whether the site has an edit whose answer was lost. Sent again, it would be refused if the database has closed. */
-async function hasArrived(
-  qx: Services,
-  { dataid, entryid, siteId }: SiteEntry,
-  { basedOn }: WaitingAction,
-  values: EditValue[],
-): Promise<boolean> {
-  const reading = qx.$qxaModData.getEntry(dataid, entryid, { siteId, cache: 'never' })
-  const entry = await lookUp(reading)
-  if (!entry || !basedOn || hasDigest(entry, basedOn)) return false
-  const site = await qx.$qxSitesManager.getSite(siteId)
-  const version = await site.asSent(await toVersion(values))
-  return isSameJson(await findOwnVersion(qx, entry, siteId), version)
-}
-
-/** Whether somebody else has edited or removed the entry since the oldest of its sorted actions. */
-async function conflicts({ qx, run }: Replay, actions: WaitingAction[]): Promise<boolean> {
+/** What has become of an entry on the site since the oldest of its sorted actions. */
+async function compareWithSite({ qx, run }: Replay, actions: WaitingAction[]): Promise<Changes> {
   const [oldest] = actions
-  if (!oldest) return false
+  if (!oldest) return {}
   const { siteId } = run
   const edit = actions.find(({ action }) => action === 'edit')
   const values = edit && (await restoreValues(qx, edit, siteId))
   const basedOn = actions.find((action) => action.basedOn)?.basedOn
-  return !!(await findChange(qx, { ...oldest, siteId }, basedOn, values))
+  return findChanges(qx, { ...oldest, siteId }, basedOn, values)
 }
 
-/** What others have made of an entry since it had the digest `basedOn`. */
-export async function findChange(
+interface Changes {
+  /** What others have made of the entry. */
+  change?: EntryRecord | 'gone'
+  /** The version that the entry shows now, if it was this device that sent it. */
+  own?: OwnVersion
+}
+
+/** What has become of an entry since it had the digest `basedOn`. */
+export async function findChanges(
   qx: Services,
   target: SiteEntry,
   basedOn?: string,
   values: EditValue[] = [],
-): Promise<EntryRecord | 'gone' | undefined> {
+): Promise<Changes> {
   const { dataid, entryid, siteId } = target
   const how = { siteId, cache: 'never' } as const
   const entry = await lookUp(qx.$qxaModData.getEntry(dataid, entryid, how))
-  if (!entry) return (await isGone(qx, target, siteId)) ? 'gone' : undefined
-  if (values.some((value) => keepsRemovedFile(value, entry))) return entry
-  if (!basedOn || hasDigest(entry, basedOn)) return undefined
-  return (await findOwnVersion(qx, entry, siteId)) ? undefined : entry
+  if (!entry) return (await isGone(qx, target, siteId)) ? { change: 'gone' } : {}
+  if (values.some((value) => keepsRemovedFile(value, entry))) return { change: entry }
+  if (!basedOn || hasDigest(entry, basedOn)) return {}
+  const own = await findOwnVersion(qx, entry, siteId)
+  return own ? { own } : { change: entry }
 }
 
 /** Whether a value keeps a file that others have removed. Such a file could never be uploaded. */

@@ -1,6 +1,11 @@
 import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
-import type { KeepFiles, Save, Shown } from '@/core/components/course/activity/sync/save'
+import {
+  refuseForNewer,
+  type KeepFiles,
+  type Save,
+  type Shown,
+} from '@/core/components/course/activity/sync/save'
 import { refuseWrite } from '@/core/util/failures'
 import { deviceTime } from '@/core/util/times'
 import { qxaModDataEventEntryChanged } from '../constants'
@@ -10,7 +15,7 @@ import { digestOf } from './find-sent'
 import { getEntryFieldFolder, sendKeyOf, type WaitingAction } from './offline'
 import { readBack } from './own-versions'
 import { Objection, sendAdd, sendEdit, type SiteEntry } from './send'
-import { findChange, keepsRemovedFile } from './sync-entry'
+import { findChanges, keepsRemovedFile } from './sync-entry'
 import type { Field } from '../wire'
 
 /* The user's changes to an entry. Each is sent at once if it can be, and otherwise waits. */
@@ -189,7 +194,7 @@ async function makeRecord(qx: Services, target: Target, change: Change): Promise
 /** Rejects when others have changed the entry, and lets the screens show their version. */
 async function refuseIfChanged(qx: Services, target: Target, seen?: string, values?: EditValue[]) {
   const { $qxLang: language } = qx
-  const change = await findChange(qx, target, seen, values)
+  const { change } = await findChanges(qx, target, seen, values)
   if (!change) return
   await qx.$qxaModDataSync.noteChange(target.siteId)
   if (change === 'gone') {
@@ -203,7 +208,7 @@ async function refuseIfChanged(qx: Services, target: Target, seen?: string, valu
   if (!values) return refuseWrite(reason)
   // The user is told of the newer version, so the next save replaces it.
   target.seen = digestOf(change)
-  return refuseWrite(language.instant('qx.core.errornewerversion', { reason }))
+  return refuseForNewer(qx, reason)
 }
 
 async function digestSeenEntry(qx: Services, target: Target) {

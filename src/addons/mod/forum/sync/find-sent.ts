@@ -1,5 +1,6 @@
+import type { Services } from '@/kernel/services'
+import { hasFiles, type FileIdentity } from '@/core/components/course/activity/sync/file-identity'
 import {
-  hasSameFiles,
   isSameText,
   isSameTitle,
   isSince,
@@ -7,8 +8,6 @@ import {
   markOf,
   type Mark,
 } from '@/core/components/course/activity/sync/look-alikes'
-import type { FileIdentity } from '@/core/components/course/activity/sync/file-identity'
-import type { Forum } from '../forum'
 import type { WaitingDiscussion, WaitingPost, WaitingReply } from './offline'
 import type { Post } from '../wire'
 
@@ -27,25 +26,29 @@ export interface PostSearch {
   findSent(version: PostVersion, mark?: Mark): Promise<number[]>
 }
 
-export function searchReply(forums: Forum, reply: WaitingReply, siteId?: string): PostSearch {
+export function searchReply(qx: Services, reply: WaitingReply, siteId: string): PostSearch {
   const how = { siteId, cache: 'never', filter: false } as const
-  const read = () => forums.getDiscussionPosts(reply.discussionid, how)
+  const read = () => qx.$qxaModForum.getDiscussionPosts(reply.discussionid, how)
   return {
     readMark: async () => markOf(await read()),
     async findSent(version, mark) {
-      if (!mark) return []
-      const isSent = (post: Post) =>
-        post.parent === reply.postid && isSince(mark, post) && isSamePost(post, reply, version)
-      return (await read()).filter(isSent).map(({ id }) => id)
+      const sent: number[] = []
+      if (!mark) return sent
+      for (const post of await read()) {
+        const isNew = post.parent === reply.postid && isSince(mark, post)
+        if (isNew && (await isSamePost(qx, post, reply, version, siteId))) sent.push(post.id)
+      }
+      return sent
     },
   }
 }
 
 export function searchDiscussion(
-  forums: Forum,
+  qx: Services,
   { forumid, userid }: WaitingDiscussion,
-  siteId?: string,
+  siteId: string,
 ): PostSearch {
+  const { $qxaModForum: forums } = qx
   const how = { siteId, cache: 'never', filter: false } as const
   const readPage = async (page: number) => {
     const { discussions, canLoadMore } = await forums.getDiscussions(forumid, page, how)
@@ -70,7 +73,8 @@ export function searchDiscussion(
           if (found.userid !== userid || found.groupid !== version.groupid) continue
           const posts = await forums.getDiscussionPosts(found.id, how)
           const first = posts.find(({ parent }) => !parent)
-          if (first && isSamePost(first, { userid }, version)) sent.push(found.id)
+          if (first && (await isSamePost(qx, first, { userid }, version, siteId)))
+            sent.push(found.id)
         }
         const isPast = discussions.some(({ pinned, modified }) => !pinned && modified < mark.time)
         if (isPast || !canLoadMore) return sent
@@ -79,15 +83,17 @@ export function searchDiscussion(
   }
 }
 
-function isSamePost(
+async function isSamePost(
+  qx: Services,
   post: Post,
   { userid }: Pick<WaitingPost, 'userid'>,
   { subject, message, files }: PostVersion,
-): boolean {
+  siteId: string,
+): Promise<boolean> {
   return (
     post.userid === userid &&
     isSameTitle(post.subject, subject) &&
     isSameText(post.message, message) &&
-    hasSameFiles(post.attachments, files)
+    (await hasFiles(qx, siteId, post.attachments ?? [], files))
   )
 }

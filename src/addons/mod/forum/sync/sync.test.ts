@@ -81,6 +81,21 @@ test.each(Object.entries(saves))(
   },
 )
 
+test.each(Object.entries(saves))(
+  'a %s is not taken for one from another device with the same words and another file of that name',
+  async (kind, save) => {
+    const pick = (content: string) => pickedFile(app.qx, 'a.txt', content)
+    await breaks['the post']()
+    expect(await save([await pick('From the phone')])).toBe(false)
+    const { $qxaModForum: forums, $qxFileUploader: uploader } = app.qx
+    const options = { attachmentsid: await uploader.uploadOrReuploadFiles([await pick('Laptop')]) }
+    if (kind === 'reply') await forums.replyPostOnline(reply, { ...reply, options })
+    else await forums.addNewDiscussionOnline(2, { ...discussion, options }, discussion.groupid)
+    await sync().syncAll()
+    expect(await postsOnSite(message)).toHaveLength(2)
+  },
+)
+
 test('after a lost answer a changed reply is sent, and the same words may be posted twice', async () => {
   await breaks['the answer']()
   expect(await saves.reply([])).toBe(false)

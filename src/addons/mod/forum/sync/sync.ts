@@ -110,7 +110,7 @@ export class ForumSync extends ActivitySync<ForumItem> {
     files: Attachment[],
     shown?: Shown<WaitingPost>,
   ): Promise<number | false> {
-    const siteId = this.qx.$qxSite.getId()
+    const siteId = this.qx.$qxSite.getId() ?? ''
     const result = await this.sendOrKeep(itemOf(post), {
       store,
       replaces,
@@ -148,7 +148,7 @@ export class ForumSync extends ActivitySync<ForumItem> {
     store: WaitingStore<WaitingPost>,
     post: WaitingPost,
     files: Attachment[],
-    siteId?: string,
+    siteId: string,
   ) {
     const { $qxaModForum: forums } = this.qx
     const { subject, message, options } = post
@@ -164,8 +164,8 @@ export class ForumSync extends ActivitySync<ForumItem> {
       key: this.#keyOf(post),
       version,
       ...('postid' in post
-        ? searchReply(forums, post, siteId)
-        : searchDiscussion(forums, post, siteId)),
+        ? searchReply(this.qx, post, siteId)
+        : searchDiscussion(this.qx, post, siteId)),
       prepare: async () =>
         files.length ? this.files(siteId).upload(files, post.forumid) : undefined,
       send,

@@ -1,7 +1,6 @@
 import type { Services } from '@/kernel/services'
-import type { FileIdentity } from '@/core/components/course/activity/sync/file-identity'
+import { hasFiles, type FileIdentity } from '@/core/components/course/activity/sync/file-identity'
 import {
-  hasSameFiles,
   isSameText,
   isSameTitle,
   isSince,
@@ -18,7 +17,7 @@ export interface EntryVersion extends Pick<WaitingEntry, 'concept' | 'definition
 }
 
 /** How `sendOnce` finds an entry on the site. */
-export function searchEntry(qx: Services, { glossaryid, userid }: WaitingEntry, siteId?: string) {
+export function searchEntry(qx: Services, { glossaryid, userid }: WaitingEntry, siteId: string) {
   const how = { siteId, cache: 'never', filter: false } as const
   const list = standardLists.newest_first
   const toItem = ({ id, timemodified, timecreated = timemodified }: Entry) => ({
@@ -36,7 +35,9 @@ export function searchEntry(qx: Services, { glossaryid, userid }: WaitingEntry, 
       for await (const found of qx.$qxaModGlossary.eachEntry(glossaryid, list, how)) {
         const item = toItem(found)
         if (item.created < mark.time) break
-        if (isSince(mark, item) && isSameEntry(found, userid, version)) sent.push(found.id)
+        const isSent =
+          isSince(mark, item) && (await isSameEntry(qx, found, userid, version, siteId))
+        if (isSent) sent.push(found.id)
       }
       return sent
     },
@@ -63,11 +64,17 @@ export async function isConceptUsed(
   return false
 }
 
-function isSameEntry(found: Entry, userid: number, version: EntryVersion): boolean {
+async function isSameEntry(
+  qx: Services,
+  found: Entry,
+  userid: number,
+  version: EntryVersion,
+  siteId: string,
+): Promise<boolean> {
   return (
     found.userid === userid &&
     isSameTitle(found.concept, version.concept) &&
     isSameText(found.definition, version.definition) &&
-    hasSameFiles(found.attachments, version.files)
+    (await hasFiles(qx, siteId, found.attachments ?? [], version.files))
   )
 }

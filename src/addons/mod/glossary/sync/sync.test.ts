@@ -57,6 +57,16 @@ test.each([
   expect(await hasFolder(yeast)).toBe(false)
 })
 
+test('an entry with another file of that name, sent from another device, does not pass for this one', async () => {
+  const pick = (content: string) => pickedFile(app.qx, 'a.txt', content)
+  await practiceSite.fault({ on: add, status: 502, times: 1 })
+  expect(await save({}, [await pick('From the phone')])).toBe(false)
+  const draftId = await app.qx.$qxFileUploader.uploadOrReuploadFiles([await pick('Laptop')])
+  await app.qx.$qxaModGlossary.addEntryOnline(yeast, draftId)
+  const { warnings } = await sync().sync({ instance: 1, userid: 3 })
+  expect(warnings).toEqual([expect.stringMatching(/has this concept already.*a\.txt/)])
+})
+
 test('an entry whose answer is lost is no duplicate of itself', async () => {
   // An old entry has a later time than the new one will get, from a server whose clock is ahead.
   const [{ id }] = (await practiceSite.state()).glossaryEntries

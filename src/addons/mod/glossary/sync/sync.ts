@@ -54,7 +54,7 @@ export class GlossarySync extends ActivitySync<GlossaryItem> {
   ): Promise<number | false> {
     const { qx } = this
     const { glossaryid, userid, timecreated } = entry
-    const siteId = qx.$qxSite.getId()
+    const siteId = qx.$qxSite.getId() ?? ''
     const result = await this.sendOrKeep(itemOf(entry), {
       store: qx.$qxaModGlossaryOffline,
       replaces: { glossaryid, userid, timecreated },
@@ -110,7 +110,7 @@ export class GlossarySync extends ActivitySync<GlossaryItem> {
       await this.qx.$qxLang.translateAndReject('qxa.mod_glossary.errconceptalreadyexists')
   }
 
-  async #send(entry: WaitingEntry, files: Attachment[], siteId?: string) {
+  async #send(entry: WaitingEntry, files: Attachment[], siteId: string) {
     const { qx } = this
     const { glossaryid, userid, timecreated, concept, definition, options } = entry
     const version: EntryVersion = {

@@ -1,9 +1,10 @@
 import { ignore } from '@/kernel/log'
+import type { Services } from '@/kernel/services'
 import type { SyncResult } from '@/core/background/synchroniser'
 import type { WaitingStore } from '@/core/background/waiting-store'
 import type { ComponentId } from '@/core/filepool'
 import type { Attachment, StoredFiles } from '@/core/files/attachments'
-import { toWriteFailure } from '@/core/util/failures'
+import { refuseWrite, toWriteFailure } from '@/core/util/failures'
 import { promiseWorks } from '@/core/util/promises'
 import { Keeper, noLog, type SaveContext, type SaveLog } from './keeper'
 
@@ -65,6 +66,11 @@ export interface Save<R extends object, A> {
 }
 
 export type SaveResult<A> = { sent: true; answer: A } | { sent: false }
+
+/** Refuses a form's save, as the site has something newer. The form stays open, and its next save replaces that. */
+export function refuseForNewer({ $qxLang: language }: Services, reason: string): Promise<never> {
+  return refuseWrite(language.instant('qx.core.errornewerversion', { reason }))
+}
 
 /** Runs `work` once nothing else sends or saves the item's work, and tells it whether earlier work still waits. */
 export type TakeTurn = <T>(work: (mustWait: boolean) => Promise<T>) => Promise<T>
