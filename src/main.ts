@@ -15,11 +15,9 @@ start().catch(reportError)
 async function start() {
   const [qxCoreConfigConstants] = await Promise.all([loadConfiguration(), waitForHost()])
   const qx = boot(modules, { qxCoreConfigConstants })
-  if (!qx.$qxHost.isAvailable) {
-    const compareClocks = () => qx.$qxWS.measurePageServer().catch(ignore('compare the clocks'))
-    void compareClocks()
-    addEventListener('online', compareClocks)
-  }
+  const compareClocks = () => qx.$qxWS.measurePageServer().catch(ignore('compare the clocks'))
+  void compareClocks()
+  addEventListener('online', compareClocks)
   await mount(qx, '#app')
 
   // Keeps a copy of the page for browsers that are offline. The desktop program always has its page.

@@ -56,9 +56,16 @@ export function deadlineOf(quiz: QuizRecord, { timestart, endtime }: Attempt): n
   return Math.min(timelimit ? timestart + timelimit : Infinity, timeclose || Infinity)
 }
 
-/** Whether the site may have finished an attempt by itself, because its time had run out. */
+/** Seconds after an attempt's end in which every site still takes its answers. */
+export const latency = 10
+
+/**
+ * Whether the site may have finished an attempt by itself, because its time had run out. It dates that to the
+ * end or later, but not to the seconds in which it still takes answers.
+ */
 export function hasRunOut(quiz: QuizRecord, attempt: Attempt): boolean {
-  return attempt.timefinish >= deadlineOf(quiz, attempt)
+  const lateness = attempt.timefinish - deadlineOf(quiz, attempt)
+  return lateness === 0 || lateness > latency
 }
 
 /** Until when an open attempt can be submitted, in milliseconds since 1970; 0 if there is no such time. */

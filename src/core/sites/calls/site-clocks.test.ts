@@ -87,6 +87,9 @@ test('a time that the site names in a slow answer leaves a clock alone that may 
   }
   clocks.measure(pageServer, noon)
   expect(nameSlowly(noon + second)).toBe(noon + 9 * second)
+  // The first answer of the page's server was slow, too.
+  clocks.measure(pageServer, noon + 13 * second)
+  expect(clocks.now(url)).toBe(noon + 13 * second)
   expect(nameSlowly(noon + minute)).toBe(noon + minute)
 })
 

@@ -72,6 +72,8 @@ export class SiteClocks {
   note(siteurl: string, siteTime: number, asked = performance.now()) {
     const passed = this.#now(siteurl) - siteTime
     const mayBeRight = passed >= 0 && passed <= performance.now() - asked + 1000
+    // Goes on following the page's server, whose next answer may be quicker and so more exact.
+    if (mayBeRight && this.#leads.has(pageServer)) return
     this.measure(siteurl, mayBeRight ? siteTime + passed : siteTime)
   }
 

@@ -107,8 +107,12 @@ export class WebServices {
     this.#clocks.note(siteurl, time * 1000, asked)
   }
 
-  /** Compares the device's clock with that of the page's own server, which no browser hides. */
+  /**
+   * Compares the device's clock with that of the page's own server, which no browser hides. The quickest of its
+   * answers counts. The desktop program, which serves the page itself, sees the time of the sites.
+   */
   async measurePageServer(): Promise<void> {
+    if (this.qx.$qxHost.isAvailable) return
     const time = await this.#readPageServerTime()
     if (time) this.#clocks.measure(pageServer, time * 1000)
   }

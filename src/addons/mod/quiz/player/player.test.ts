@@ -74,15 +74,21 @@ test('an attempt is answered over several pages, submitted, reviewed and graded'
 })
 
 test.each([
-  ['never arrives', { on: process, status: 502, times: 1 }],
-  ['arrives, but its reply is lost', { on: process, lose: true, times: 1 }],
-  ['arrives, but the next page does not', { on: 'mod_quiz_get_attempt_data', status: 502 }],
-])('when "Next" %s, the answers stay and can be changed and sent', async (_, fault) => {
+  ['never arrives', { on: process, status: 502 }, /^Data stored in the device/],
+  ['arrives, but its reply is lost', { on: process, lose: true }, /^Data stored in the device/],
+  [
+    'arrives, but the next page does not',
+    { on: 'mod_quiz_get_attempt_data', status: 502 },
+    /^Your answers are saved/,
+  ],
+])('when "Next" %s, the answers stay and can be changed and sent', async (_, fault, notice) => {
   await start(modules.cell)
   await choose('The mitochondrion')
   await type(2, 'chloroplast')
   await practiceSite.fault(fault)
-  await press('Next', 'OK')
+  await press('Next')
+  await see(notice)
+  await press('OK')
   await practiceSite.clearFaults()
   await expect.element((await card(2)).getByRole('textbox')).toHaveValue('chloroplast')
   await type(2, 'chlorophyll')
@@ -458,6 +464,44 @@ test('what was answered in time arrives, although the connection was lost when t
   await expect.element(notice).not.toBeInTheDocument()
 })
 
+test('nothing can be typed while the hand-in is tried again, unless a teacher gives more time', async () => {
+  await startTimed()
+  app.goOffline()
+  app.passTime(302)
+  await press('OK')
+  await see(/^Your answers are still on their way/)
+  expect(shownText('What is the green pigment of leaves called?').query()).toBeNull()
+  await practiceSite.change({ quizzes: { 5: { settings: { timelimit: 1200 } } } })
+  app.goOnline()
+  await type(1, 'carotene')
+  await next(3)
+  expect((await attemptOnSite()).responses[0]).toEqual({ answer: 'carotene' })
+})
+
+test('without a review, answers that the site took too late are told', async () => {
+  await practiceSite.change({ quizzes: { 5: { forbidsReview: true } } })
+  await startTimed()
+  const timestart = Math.floor(Date.now() / 1000) - 317
+  const { $qxaModQuizOnline: online } = app.qx
+  const send = online.processAttempt.bind(online)
+  vi.spyOn(online, 'processAttempt').mockImplementationOnce(async (...call) => {
+    app.passTime(15)
+    await practiceSite.change({ quizAttempts: { 1: { timestart } } })
+    return send(...call)
+  })
+  app.passTime(302)
+  await see(/^Your answers arrived after the time/)
+})
+
+test('without a review, answers that the site took in time are not called late when the reply is lost', async () => {
+  await practiceSite.change({ quizzes: { 5: { forbidsReview: true } } })
+  await startTimed(301)
+  await practiceSite.fault({ on: process, lose: true, times: 1 })
+  app.passTime(302)
+  await waitForState(app.qx, 'site.mod_quiz')
+  await expect.element(page.getByRole('alertdialog')).not.toBeInTheDocument()
+})
+
 test('the question before a submission closes when the time is up', async () => {
   await startTimed()
   await next(3)
@@ -504,7 +548,8 @@ test.each([true, false])(
     await practiceSite.change({ quizzes: { 5: { forbidsReview } } })
     await startTimed()
     const timestart = Math.floor(Date.now() / 1000) - 500
-    await practiceSite.change({ quizAttempts: { 1: { timestart, state: 'finished' } } })
+    const finished = { timestart, timefinish: timestart + 300, state: 'finished' }
+    await practiceSite.change({ quizAttempts: { 1: finished } })
     app.goOffline()
     app.passTime(302)
     await press('OK')
@@ -537,10 +582,27 @@ test('what never arrived is not taken for sent when the site has ended the attem
   await practiceSite.fault({ on: process, status: 502, times: 1 })
   app.passTime(302)
   await press('OK')
-  await practiceSite.change({ quizAttempts: { 1: { state: 'finished' } } })
+  const { timestart } = await attemptOnSite()
+  const finished = { timefinish: timestart + 300, state: 'finished' }
+  await practiceSite.change({ quizAttempts: { 1: finished } })
   await expect
     .element(shownText(/^Your answers arrived after the time/).first(), { timeout: 15_000 })
     .toBeVisible()
+})
+
+test('an attempt that another window has handed in is left, though that could not be read at first', async () => {
+  await practiceSite.change({ quizzes: { 5: { forbidsReview: true } } })
+  await startTimed(301)
+  const { timestart } = await attemptOnSite()
+  const finished = { timefinish: timestart + 301, state: 'finished' }
+  await practiceSite.change({ quizAttempts: { 1: finished } })
+  await practiceSite.fault({ on: 'mod_quiz_get_user_attempts', status: 502 })
+  app.passTime(302)
+  await see(/^The time is up/)
+  await practiceSite.clearFaults()
+  await see(/^Your answers arrived after the time.*“chlorophyll”$/)
+  await press('OK')
+  await waitForState(app.qx, 'site.mod_quiz')
 })
 
 test('a timed attempt has a clock although its end could not be read', async () => {
@@ -574,6 +636,20 @@ test('a learner who is given more time is not disturbed when the first end comes
   await expect.element(timer).toHaveTextContent(/14:[0-5]\d/)
   await expect.element((await card(1)).getByRole('textbox')).toHaveFocus()
   expect(await practiceSite.requests(process)).toEqual([])
+})
+
+test('a learner who is given more time goes on, though the look at the end was slow', async () => {
+  await startTimed()
+  await practiceSite.change({ quizzes: { 5: { settings: { timelimit: 1200 } } } })
+  await practiceSite.fault({ on: 'mod_quiz_get_attempt_access_information', delay: 3000 })
+  app.passTime(302)
+  await expect.poll(() => practiceSite.requests(process), { timeout: 5000 }).toHaveLength(1)
+  await type(1, 'carotene')
+  const timer = page.getByRole('timer').visible().first()
+  await expect.element(timer).toHaveTextContent(/14:[0-5]\d/)
+  expect(await practiceSite.requests(process)).toHaveLength(1)
+  await next(3)
+  expect((await attemptOnSite()).responses[0]).toEqual({ answer: 'carotene' })
 })
 
 test('an attempt that the site abandons when the time runs out is left, though the reply is lost', async () => {

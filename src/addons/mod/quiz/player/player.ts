@@ -38,6 +38,8 @@ interface PlayerState {
   page?: { number: number; questions: PageQuestion[]; previous?: number; next: number }
   summary?: QuizQuestion[]
   quizAborted: boolean
+  /** The time is up. Hides the page, since a try that is under way would miss what is typed now. */
+  isHandingIn: boolean
   /** Why the latest auto-save has failed. */
   autoSaveError?: string
   /** What the user reads while a page takes long to be sent. */
@@ -57,6 +59,7 @@ export class Player {
     dataLoaded: false,
     toc: [],
     quizAborted: false,
+    isHandingIn: false,
   })
 
   readonly #preflight: Preflight
@@ -110,8 +113,8 @@ export class Player {
 
   /** Saves the page and moves to another, or to the summary. Resolves to whether that is shown. */
   async loadPage(page: number, fromToc = false): Promise<boolean> {
-    const { session, dataLoaded } = this.state
-    if (!session || !dataLoaded) return false
+    const { session, dataLoaded, isHandingIn } = this.state
+    if (!session || !dataLoaded || isHandingIn) return false
     if (page === this.#shownPage) return true
     if (page !== summaryPage && this.#isBarred(session, page, fromToc)) return false
 
@@ -121,7 +124,9 @@ export class Player {
       const { attempt } = session
       if (isAttemptFinished(attempt.state)) return false
       const isOverdue = hasOnlySummary(attempt)
-      const show = () => this.#show(session, isOverdue ? summaryPage : page)
+      const notice = isSaved ? 'qxa.mod_quiz.errornextpage' : undefined
+      const fail = (failure: unknown) => Promise.reject(this.#explain(failure, notice))
+      const show = () => this.#show(session, isOverdue ? summaryPage : page).catch(fail)
       return (isSaved || isOverdue) && this.#works(show, readFailure)
     })
     this.state.dataLoaded = true
@@ -159,24 +164,30 @@ export class Player {
 
   /** The time is up: hands the attempt in, unless a teacher has given more time. */
   async timeUp(): Promise<void> {
-    const { session } = this.state
+    const { state } = this
+    const { session } = state
     if (!session) return
     const end = () => this.#end(session, { timeup: true })
     await handIn(this.qx, {
       failure: saveFailure,
       isOpen: () => !this.#isClosed,
       send: async (isFirst) => {
-        if (await this.#goesOn(session, isFirst ? endPatience : 0)) return true
+        state.isHandingIn = !(await this.#goesOn(session, isFirst ? endPatience : 0))
+        if (!state.isHandingIn) return true
         const send = () => this.#whileAdmitted(isFirst ? () => this.#behindModal(end) : end)
         if (await this.#inTurn(send)) {
           await this.screen.close()
           return true
         }
+        // There is time left by the site's clock, mostly because a teacher has given more.
+        state.isHandingIn = false
+        await session.renewEnd()
         this.#isPastPreview = !!session.attempt.preview
         this.#showEnd(session)
         return this.#isPastPreview
       },
     })
+    state.isHandingIn = false
   }
 
   async behaviourButtonClicked(name: string, value: string): Promise<void> {

@@ -3,7 +3,13 @@ import type { Services } from '@/kernel/services'
 import { getBasicAnswers, type Answers } from '@/core/components/question/answers'
 import { siteTime } from '@/core/sites/time'
 import { withUnsentText } from '@/core/text/markup'
-import { asRefusal, toWriteFailure, type WriteFailure } from '@/core/util/failures'
+import {
+  asRefusal,
+  isRefusal,
+  lookUp,
+  toWriteFailure,
+  type WriteFailure,
+} from '@/core/util/failures'
 import { promiseWorks } from '@/core/util/promises'
 import { isEmpty } from '@/core/util/records'
 import { classifyAnswersInQuestions, textsOf, type AnswerGroups } from '../sync/answers'
@@ -25,6 +31,8 @@ export class AttemptSession {
   #submissions: PageSubmissions
   /** The answers that were last stored on the device. */
   #latestKept?: Answers
+  /** Whether a submission may have ended the attempt, although its reply was lost. */
+  #mayHaveEnded = false
 
   constructor(
     protected readonly qx: Services,
@@ -126,8 +134,11 @@ export class AttemptSession {
     let hasReply = true
     const submit = () =>
       this.#submit(answers, ending).catch(async (failure) => {
-        // If the attempt has ended, only the reply was lost, or the site has ended it by itself.
-        const state = isEnding ? await this.#readState() : undefined
+        if (!isEnding) throw failure
+        this.#mayHaveEnded ||= !isRefusal(failure)
+        // If the attempt has ended, only the reply was lost, or something else has ended it. While that
+        // cannot be read, a refusal is no verdict on the answers.
+        const state = await lookUp(this.#readState())
         if (!state || state === attempt.state) throw failure
         hasReply = false
         return { result: state, outdated: [] }
@@ -138,7 +149,8 @@ export class AttemptSession {
     const isOver = !!ending.timeup && !isEarly
     const { quiz, preflight, siteId } = this
     const evidence = this.#submissions.evidenceOf(answers)
-    const submission = { quiz, attempt, state, preflight, siteId, ...evidence }
+    const wasSent = hasReply || this.#mayHaveEnded
+    const submission = { quiz, attempt, state, preflight, siteId, wasSent, ...evidence }
     const looking = hasArrived(this.qx, submission, !hasReply)
     if (await looking.catch(ignore('look for the answers'))) {
       this.#submissions.noteArrived(answers)
@@ -242,8 +254,9 @@ export class AttemptSession {
     return !endtime || siteTime(this.qx) <= endtime
   }
 
-  /** Asks the site for the end, which a teacher may move. */
+  /** Asks the site for the end, which a teacher may move, and compares the clocks once more. */
   async renewEnd(): Promise<void> {
+    void this.qx.$qxWS.measurePageServer().catch(ignore('compare the clocks'))
     const how = { siteId: this.siteId, cache: 'fallback' } as const
     const reading = this.quizzes.withEndTime(this.attempt, how)
     const renewed = await reading.catch(ignore('read when the attempt ends'))
@@ -255,14 +268,13 @@ export class AttemptSession {
 
   /** Whether the site still takes answers. */
   async isInProgress(): Promise<boolean> {
-    return (await this.#readState()) === ATTEMPT_IN_PROGRESS
+    const reading = this.#readState().catch(ignore('look whether the attempt is open'))
+    return (await reading) === ATTEMPT_IN_PROGRESS
   }
 
   async #readState(): Promise<string | undefined> {
-    const attempts = await this.quizzes
-      .getUserAttempts(this.quiz.id, this.#reading)
-      .catch(ignore('look whether the attempt is open'))
-    return attempts?.find(({ id }) => id === this.attempt.id)?.state
+    const attempts = await this.quizzes.getUserAttempts(this.quiz.id, this.#reading)
+    return attempts.find(({ id }) => id === this.attempt.id)?.state
   }
 
   #readPage(page: number) {

@@ -1,7 +1,6 @@
 import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import { getQuestionSlotFromName, type Answers } from '@/core/components/question/answers'
-import { siteTime } from '@/core/sites/time'
 import { isRefusal } from '@/core/util/failures'
 import { isSameJson } from '@/core/util/records'
 import {
@@ -36,7 +35,6 @@ export class PageSubmissions {
   readonly #steps = new Map<number, QuizQuestion>()
   /** What the site has already, also if the next submission of the same comes too late. */
   #arrived?: Answers
-  #sentAt = 0
 
   constructor(
     private readonly qx: Services,
@@ -77,7 +75,6 @@ export class PageSubmissions {
     const note = async (valid: Answers) => {
       const sent = await this.#asSent(valid)
       this.#submitted.push(sent)
-      this.#sentAt = siteTime(this.qx)
       return send(valid, sent)
     }
     return this.#sendValid(answers, note, isUp)
@@ -91,7 +88,6 @@ export class PageSubmissions {
   evidenceOf(answers: Answers) {
     return {
       answers: this.#submitted.at(-1) ?? {},
-      sentAt: this.#sentAt,
       isLikely: isSameJson(answers, this.#arrived),
     }
   }

@@ -2,14 +2,12 @@ import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import type { Answers } from '@/core/components/question/answers'
 import { siteTime } from '@/core/sites/time'
+import { lookUp } from '@/core/util/failures'
 import { isEmpty } from '@/core/util/records'
-import { isAttemptFinished, timeLeftIn, type Attempt } from '../attempts'
+import { hasRunOut, isAttemptFinished, latency, timeLeftIn, type Attempt } from '../attempts'
 import type { PreflightData } from '../online'
 import { ATTEMPT_ABANDONED, ATTEMPT_OVERDUE, type QuizRecord } from '../wire'
 import { showsSubmission } from './answers'
-
-/** Seconds after an attempt's end in which every site still takes its answers. */
-const latency = 10
 
 export interface Submission {
   quiz: QuizRecord
@@ -19,8 +17,8 @@ export interface Submission {
   state: string
   /** The answers as the site got them. */
   answers: Answers
-  /** When the latest try was sent, in seconds by the site's clock. */
-  sentAt?: number
+  /** Whether a try may have reached the site. */
+  wasSent?: boolean
   preflight: PreflightData
   siteId?: string
   /** Whether to assume that the site has the answers if the user may not see the attempt. */
@@ -30,10 +28,10 @@ export interface Submission {
 /**
  * Whether the site has the answers of a submission. It also replies when it ignores them because the attempt
  * has ended. So after a late reply, or when the reply `isLost`, this looks for them in the attempt. If the
- * user may not see it, answers count as arrived if they were sent in time and the site has replied.
+ * user may not see it, the time at which the attempt has ended tells whether the site took them.
  */
 export async function hasArrived(qx: Services, submission: Submission, isLost = false) {
-  const { attempt, state, answers, sentAt = Infinity, preflight, siteId, isLikely } = submission
+  const { attempt, state, answers, wasSent = true, preflight, siteId, isLikely } = submission
   const { $qxaModQuiz: quizzes } = qx
   // Nothing of an abandoned attempt counts, also if the site has it.
   if (state === ATTEMPT_ABANDONED) return false
@@ -47,7 +45,20 @@ export async function hasArrived(qx: Services, submission: Submission, isLost = 
     : quizzes.getAttemptSummary(attempt.id, preflight, { siteId, cache: 'never' })
   const shown = await (isLost ? reading : reading.catch(ignore('look for late answers')))
   if (shown) return showsSubmission(shown, answers)
-  return isLikely || (!isLost && !(await isLate(qx, submission, sentAt)))
+  if (isLikely || !wasSent || attempt.state === ATTEMPT_OVERDUE) return !!isLikely
+  const looking = isEndedBySubmission(qx, submission)
+  return isLost ? looking : looking.catch(ignore('look when the attempt has ended', () => true))
+}
+
+async function isEndedBySubmission(qx: Services, { quiz, attempt, siteId }: Submission) {
+  const { $qxaModQuiz: quizzes } = qx
+  const how = { siteId, cache: 'never' } as const
+  const [attempts, timed] = await Promise.all([
+    quizzes.getUserAttempts(quiz.id, how),
+    lookUp(quizzes.withEndTime(attempt, how)),
+  ])
+  const ended = attempts.find(({ id }) => id === attempt.id)
+  return !!ended && !hasRunOut(quiz, { ...ended, endtime: timed?.endtime })
 }
 
 /** Whether a time, in seconds, is so long after the attempt's end that the site may ignore answers. */

@@ -2,9 +2,8 @@ import { ignore } from '@/kernel/log'
 import type { SyncRun } from '@/core/background/sync-run'
 import { ActivitySync, type Synced } from '@/core/components/course/activity/sync/sync'
 import { noSlot } from '@/core/components/question/answers'
-import { siteTime } from '@/core/sites/time'
 import { withUnsentText } from '@/core/text/markup'
-import { isRefusal, lookUp, textOfFailure } from '@/core/util/failures'
+import { isRefusal, textOfFailure } from '@/core/util/failures'
 import {
   atStepOf,
   classifyAnswersInQuestions,
@@ -17,7 +16,6 @@ import {
 import {
   bySlot,
   getPagesFromLayoutAndQuestions,
-  hasRunOut,
   isAttemptFinished,
   isQuizOffline,
   type Attempt,
@@ -151,7 +149,6 @@ export class QuizSync extends ActivitySync<QuizItem, Outcome> {
     const answers = extractAnswersFromQuestions(kept)
     const site = await this.qx.$qxSitesManager.getSite(siteId)
     const sent = await site.asSent(answers)
-    const sentAt = siteTime(this.qx, site)
     const state = await this.#offline.whileUnconfirmed(attempt.id, sent, siteId, () =>
       online.processAttempt(attempt.id, answers, preflight, { finish }, siteId),
     )
@@ -162,7 +159,7 @@ export class QuizSync extends ActivitySync<QuizItem, Outcome> {
       await this.#warn(run, key, new Map(discarded))
     }
     const isLikely = waiting.isCopied
-    const submission = { quiz, attempt, state, answers: sent, sentAt, preflight, siteId, isLikely }
+    const submission = { quiz, attempt, state, answers: sent, preflight, siteId, isLikely }
     if (kept.size && !(await hasArrived(this.qx, submission)))
       await this.#warn(run, 'erroranswerslate', kept)
     return { state, preflight }
@@ -199,14 +196,11 @@ export class QuizSync extends ActivitySync<QuizItem, Outcome> {
     siteId: string,
   ) {
     if (attempt?.state !== ATTEMPT_FINISHED) return false
-    // Our submission has ended the attempt, unless the site may have done so because its time ran out.
-    const reading = this.qx.$qxaModQuiz.withEndTime(attempt, { siteId, cache: 'never' })
-    const isOurs =
-      finished && !!unconfirmed?.length && !hasRunOut(quiz, (await lookUp(reading)) ?? attempt)
+    const wasSent = finished && !!unconfirmed?.length
     const site = await this.qx.$qxSitesManager.getSite(siteId)
     const answers = await site.asSent(await this.#offline.getAttemptAnswers(id, siteId))
     const submission = { quiz, attempt, state: attempt.state, answers, preflight: {}, siteId }
-    return hasArrived(this.qx, { ...submission, isLikely: isCopied || isOurs }, true)
+    return hasArrived(this.qx, { ...submission, wasSent, isLikely: isCopied }, true)
   }
 
   #warn(run: SyncRun, key: string, lost: AnswerGroups): Promise<void> {
