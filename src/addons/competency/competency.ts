@@ -20,9 +20,7 @@ const cacheKeys = {
 
 const userOf = (site: Site, userId?: number) => userId || Number(site.getUserId())
 
-/**
- * Learning plans and competencies. A missing user id means the site's own user.
- */
+/** Learning plans and competencies. Without a user id, those of the account's user. */
 export class Competencies {
   constructor(private readonly qx: Services) {}
 

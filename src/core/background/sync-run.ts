@@ -9,8 +9,8 @@ import type { WaitingStore } from './waiting-store'
 /** How the records of one store are sent. */
 export interface Sender<R> {
   /**
-   * Sends a fresh copy of the record. Only a `WriteFailure` with `wserror` and without `advice` gives the
-   * record up; every other failure keeps it. A record that takes two calls notes the first with
+   * Sends the record, just read from the store. Only a `WriteFailure` with `wserror` and without `advice`
+   * gives the record up; every other failure keeps it. A record that takes two calls notes the first with
    * `saveProgress`.
    */
   send(record: R, saveProgress: (changes: Partial<R>) => Promise<void>): Promise<unknown>

@@ -16,7 +16,7 @@ export type FileContent = string | Blob | BufferSource
  * `FileError.NOT_FOUND_ERR`.
  */
 export interface FileArea {
-  /** The base folder as the user may see it, ending with "/". */
+  /** The base folder: its path on the desktop, its URL in a browser. Ends with "/". */
   readonly basePath: string
   /** Whether the file system is case-insensitive. */
   readonly ignoresCase: boolean

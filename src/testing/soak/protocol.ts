@@ -25,7 +25,7 @@ export interface HandledCall {
   /** The number that the application's frame put into its URL. */
   id: number
   parameters: string
-  /** A gateway has answered in the site's place. */
+  /** The site was too slow, so the application got a gateway's answer. */
   isLate: boolean
 }
 

@@ -4,7 +4,7 @@ import type { User } from './kind'
 
 /* New versions of a text and of its files, among them those that are hard to tell from the old. */
 
-/** A new version of a text. Half the time only the mark in its markup is new, and the words stay. */
+/** A new version of a text, with `mark` in its markup. Half the time, the words stay the same. */
 export function reviseText(
   user: Pick<User, 'random' | 'words'>,
   mark: string,

@@ -12,7 +12,7 @@ import { getSubmissionPluginText, type EditorData } from './plugins/plugins'
 import type { GradeBase, GradingValues, SentGrade, WaitingGrade } from './sync/offline'
 import type { AssignSettings, Feedback } from './wire'
 
-/** An outcome that has a grade item. */
+/** A learning outcome that is rated in the gradebook, beside the grade. */
 export interface Outcome {
   id: string
   name: string

@@ -23,7 +23,7 @@ interface Item {
   count: number
 }
 
-/** Where a drag can stand. */
+/** Where a drag can stand: in a drop, or at home in the tray. */
 type Slot = Drop | Item
 
 /** How the two types with drops differ. */

@@ -5,7 +5,7 @@ import { qxCoreEventSessionExpired } from '@/core/events'
 import type { SiteSummary } from '@/core/sites/accounts/manager'
 import { promiseWorks } from '@/core/util/promises'
 
-/** Minimum duration in milliseconds, so that the user sees the spinner. */
+/** Milliseconds that a synchronisation takes at least, so that the user sees the spinner. */
 const minDuration = 600
 
 /** A stored account, and whether it is being synchronised at this moment. */

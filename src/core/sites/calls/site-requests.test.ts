@@ -18,6 +18,7 @@ import { openPracticeSite, type PracticeSite } from '@/testing/practice-site'
 import { signIn } from '@/testing/signed-in'
 import type { Site } from '../site'
 import type { PreSets } from '../types'
+import { qxCoreEventAnswersInvalidated } from './invalidations'
 import { tick } from './logical-clock'
 
 const groupsOf = 'core_group_get_course_user_groups'
@@ -263,7 +264,9 @@ test('an answer on its way counts as old once another window has invalidated its
   const early = read()
   await expect.poll(requestCount).toBe(1)
   await renameGroup('Renamed')
+  const heard = new Promise((resolve) => qx.$qxEvents.on(qxCoreEventAnswersInvalidated, resolve))
   await sameAccount.invalidateWsCacheForKey('groups:2')
+  await heard
   deliver()
   await early
   expect(JSON.stringify(await read())).toContain('Renamed')

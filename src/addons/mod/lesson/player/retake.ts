@@ -31,7 +31,7 @@ export interface PlayerParams {
   retake?: number
 }
 
-/** Milliseconds to wait for the time limit, which a teacher may change, and for the first page's files. */
+/** Milliseconds after which the player goes on without the latest time limit, or the first page's files. */
 const [limitTimeout, fileTimeout] = [5000, 30_000]
 
 const describe = (page: Page, data: Submitted) => JSON.stringify([page.id, data])

@@ -33,7 +33,7 @@ export class PageSubmissions {
   readonly #submitted: Answers[] = []
   /** Questions that were read again after the page, whose new sequence checks the answers may take. */
   readonly #steps = new Map<number, QuizQuestion>()
-  /** What the site has already, also if the next submission of the same comes too late. */
+  /** The latest answers that the site is known to have. Submitted again too late, they are not lost. */
   #arrived?: Answers
 
   constructor(

@@ -68,8 +68,8 @@ export class AttemptSender {
     await this.store.setSiteCopy(attempt, { unconfirmed: sending })
     const { sent, failures } = await this.#post(attempt, tracks)
     if (sent.length) {
-      // The response cache must have the attempt before it leaves the device: without either, the
-      // player would begin it anew offline.
+      // Caches the attempt before `confirm` deletes what was sent: if the device had neither, the player
+      // would begin the attempt anew offline.
       const how = { siteId: this.run.siteId, cache: 'never' } as const
       const [onSite = withTracks(snapshot, sent)] = await Promise.all([
         lookUp(this.#readFresh(attempt)),

@@ -239,7 +239,7 @@ export class CoursePrefetchDelegate extends HandlerRegistry<ModulePrefetchHandle
         try {
           if (await found.isDownloadable()) await found.handler.prefetch(found.at)
         } catch (reason) {
-          // No failure: the user has declined a question of a download that this run has joined.
+          // No failure: this run has joined a download whose question the user has declined.
           if (reason === qxCoreDontShowError) return
           logFailure('Could not download a module', reason)
           throw new IncompleteDownload([{ name: module.name, reason }])

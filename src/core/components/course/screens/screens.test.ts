@@ -301,7 +301,7 @@ test('a link opens a module that a teacher has just added', async () => {
   const poster = { course: historyId, section: sourcesId, modname: 'poster', name: 'New poster' }
   await practiceSite.change({ modules: { 900: { id: 900, instance: 900, ...poster } } })
   await qx.$qxCourseHelper.navigateToModule(900, undefined, historyId)
-  await expect.element(page.getByText('New poster')).toBeVisible()
+  await expect.element(page.getByRole('heading', { name: 'New poster' })).toBeVisible()
 })
 
 test('a link opens its module while the login is still being stored', async () => {
