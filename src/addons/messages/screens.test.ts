@@ -328,9 +328,10 @@ describe('a conversation', () => {
 
   test('shows a text that was refused after its conversation was left', async () => {
     await openConversation(tomas)
-    await practiceSite.fault({ on: sendFunction, delay: 1500, times: 1 })
+    await practiceSite.fault({ on: sendFunction, hold: true })
     await write('Hello')
     await app.qx.$qxNavigation.go(messagesState, {}, { root: true })
+    await practiceSite.clearFaults()
     await expect.element(shownText(/^This user has blocked you.*“Hello”$/)).toBeVisible()
     await button('OK').click()
   })
@@ -339,9 +340,10 @@ describe('a conversation', () => {
     const closesAtOnce = () => dispatchEvent(new Event('beforeunload', { cancelable: true }))
     await openConversation(tomas)
     expect(closesAtOnce()).toBe(true)
-    await practiceSite.fault({ on: sendFunction, delay: 500, times: 1 })
+    await practiceSite.fault({ on: sendFunction, hold: true })
     await write('Hello')
     await userEvent.keyboard('And then')
+    await practiceSite.clearFaults()
     await expect.element(shownText(/^This user has blocked you/)).toBeVisible()
     await button('OK').click()
     await expect.element(field()).toHaveValue('And then')
@@ -423,11 +425,19 @@ test('the list has the other conversations, too, after many messages with one fr
 
 test('a conversation that was left reports no failed load', async () => {
   const showError = vi.spyOn(app.qx.$qxUtil, 'showErrorModalDefault')
-  await practiceSite.fault({ on: readFunction, status: 503, delay: 300 })
+  await practiceSite.fault({ on: readFunction, status: 503 })
+  const { $qxaMessages: messages } = app.qx
+  const read = messages.getDiscussion.bind(messages)
+  const left = Promise.withResolvers<void>()
+  vi.spyOn(messages, 'getDiscussion').mockImplementation(async (...query) => {
+    await left.promise
+    return read(...query)
+  })
   const opening = vi.spyOn(Conversation.prototype, 'open')
   await app.qx.$qxNavigation.go(discussionState, { userId: amara })
   await expect.poll(() => opening.mock.results).toHaveLength(1)
   await app.qx.$qxNavigation.back()
+  left.resolve()
   await opening.mock.results[0].value
   expect(showError).not.toHaveBeenCalled()
 })

@@ -23,10 +23,20 @@ const rowCount = () =>
   expect.poll(() => document.querySelectorAll('ion-item .qx-user-avatar').length)
 const loadMore = () => document.querySelector('.qx-load-more')
 
+/** Does not scroll to the button: that loads the page, too, and a busy button ignores clicks. */
+async function clickLoadMore() {
+  const button = page.getByRole('button', { name: 'Load more' })
+  await expect.element(button).toBeInTheDocument()
+  const element = button.element() as HTMLElement
+  element.click()
+}
+
 test('120 participants arrive in pages of 50 as the list is scrolled', async () => {
   await openList()
   for (const shown of [50, 100]) {
     await rowCount().toBe(shown)
+    // Scrolling loads a page only once the list has noticed that its end was out of sight.
+    await new Promise((resolve) => new IntersectionObserver(resolve).observe(loadMore()!))
     loadMore()?.scrollIntoView()
   }
   await rowCount().toBe(120)
@@ -41,10 +51,10 @@ test('a page that fails is reported, and can be loaded again', async () => {
   await openList()
   await rowCount().toBe(50)
   await practiceSite.fault({ on: 'get_enrolled_users', cut: true })
-  await page.getByRole('button', { name: 'Load more' }).click()
+  await clickLoadMore()
   await page.getByRole('alertdialog').getByRole('button').click()
   await practiceSite.clearFaults()
-  await page.getByRole('button', { name: 'Load more' }).click()
+  await clickLoadMore()
   await rowCount().toBe(100)
 })
 

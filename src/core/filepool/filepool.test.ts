@@ -52,7 +52,7 @@ function goOffline() {
 
 test('concurrent requests for a file share one download and its progress', async () => {
   const { fileurl } = student.file('cells.jpg')
-  await student.practice.fault({ on: 'cells.jpg', speed: 100_000 })
+  await student.practice.fault({ on: 'cells.jpg', speed: 15_000 })
   const events = [vi.fn(), vi.fn(), vi.fn()]
   const first = pool.downloadUrl(siteId, fileurl).onProgress(events[0])
   await vi.waitFor(() => expect(events[0]).toHaveBeenCalled())

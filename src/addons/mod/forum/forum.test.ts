@@ -299,6 +299,7 @@ test('what was just posted shows before the site lists it, without a connection,
   await expect.poll(subjects).toContain('Pond ice')
 
   await practiceSite.clearFaults()
+  await waitForState(app.qx, 'site.mod_forum')
   await openDiscussion(eggs)
   await button('Reply').first().click()
   await postAndHold({ message: 'Hatched today' }, 'mod_forum_add_discussion_post')
@@ -439,6 +440,7 @@ test('beside the list, the form is a new discussion again after a waiting one wa
   await attach('first.txt')
   await post({ subject: 'If a<b & c', message: 'Moorhen' })
   await expect.poll(subjects).toContain('If a<b & c')
+  await expect.element(field('Subject')).toHaveValue('')
   await button('If a<b & c').click()
   await expect.element(shownText('first.txt')).toBeVisible()
   await post({ subject: 'First, again', message: 'Moorhen' })

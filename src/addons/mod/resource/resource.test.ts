@@ -59,8 +59,9 @@ describe('with a site', () => {
     await expect
       .poll(() => openFile)
       .toHaveBeenCalledWith(expect.stringMatching(/^filesystem:.*pdf\?\d+$/))
-    const { modules } = await practiceSite.state()
-    expect(modules.find(({ id }) => id === handbookId)?.completed).toHaveProperty('3')
+    const completed = async () =>
+      (await practiceSite.state()).modules.find(({ id }) => id === handbookId)?.completed
+    await expect.poll(completed).toHaveProperty('3')
   })
 
   test('a file that a teacher has put in the place of one that was just read opens', async () => {

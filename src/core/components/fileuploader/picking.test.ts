@@ -133,6 +133,7 @@ test('an upload whose user has left neither blocks the next one nor asks them to
   await choose(new File(['1'], 'mine.txt'))
   const progress = page.getByRole('dialog', { name: 'Uploading' })
   await expect.element(progress).toBeVisible()
+  await expect.poll(() => practiceSite.requests('upload.php')).toHaveLength(1)
   const next = await signIn(qx, 'teacher')
   await selection
   await expect.element(progress).not.toBeInTheDocument()
@@ -205,6 +206,8 @@ test.each(['Camera', 'Audio', 'Video'])(
     const selection = expect(helper.selectFile()).rejects.toBeUndefined()
     await click(name)
     await page.getByRole('button', { name: /^(Take|Record)/ }).click()
+    // A picture is encoded in the background, and until then there is nothing to lose.
+    await expect.element(page.getByRole('button', { name: /^(Discard|Stop)/ })).toBeVisible()
     await click('Cancel')
     await click('OK')
     await expect.poll(() => tracks.every(({ readyState }) => readyState === 'ended')).toBe(true)

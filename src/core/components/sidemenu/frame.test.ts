@@ -93,6 +93,7 @@ test('the menu stands beside the screens and shows what the site offers', async 
   })
   await start(1200)
   await expect.element(menu().getByText('Library')).toBeVisible()
+  await expect.element(row('Grades')).toBeVisible()
   const labels = () => [...menu().element().querySelectorAll('[title]')].map((r) => r.textContent)
   expect(labels().map((label) => label.trim())).toEqual([
     'Grades',

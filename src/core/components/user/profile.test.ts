@@ -80,7 +80,7 @@ test('a profile opens although the site does not answer that it was seen', async
   await practiceSite.fault({ on: viewFunction, status: 429, retryAfter: 8, times: 1 })
   await openProfile(4)
   await expect.element(button('Details')).toBeVisible()
-  expect(await practiceSite.requests(viewFunction)).toHaveLength(1)
+  await expect.poll(() => practiceSite.requests(viewFunction)).toHaveLength(1)
 })
 
 test('refreshing the details also updates the profile beneath them', async () => {

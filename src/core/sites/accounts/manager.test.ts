@@ -10,7 +10,6 @@ import {
   qxCoreEventSiteAdded,
   qxCoreEventSiteDeleted,
 } from '@/core/events'
-import { within } from '@/core/util/promises'
 import { qxCoreCurrentSiteStore } from './manager'
 import { qxCoreSitesStore, type SiteRecord } from './stored-sites'
 
@@ -191,12 +190,13 @@ test('the application hears of a restored account also when the storage is full'
 test('the application starts without waiting for the site', async () => {
   await signIn()
   await practiceSite.fault({ on: '/local/mobile/check.php', delay: 2000 })
-  expect(
-    await within(
-      900,
-      start().then(() => true),
-    ),
-  ).toBe(true)
+  const timeToStart = async () => {
+    const beginning = performance.now()
+    await start()
+    return performance.now() - beginning
+  }
+  // A busy machine delays one start or another, waiting for the site would delay each.
+  await expect.poll(timeToStart).toBeLessThan(900)
   expect(qx.$qxSitesManager.getCurrentSite()?.getURL()).toBe(practiceSite.url)
 })
 
@@ -280,10 +280,11 @@ test('a window keeps its account over a reload, and a new one opens the latest',
 test('a slow sign-in stores its account, and leaves the one that is open by then', async () => {
   const { id } = await signIn('teacher')
   await qx.$qxSitesManager.logout()
-  await practiceSite.fault({ on: 'core_site_get_info', delay: 1000, times: 1 })
+  await practiceSite.fault({ on: 'core_site_get_info', hold: true, times: 1 })
   const { token } = await practiceSite.signIn('student')
   const late = qx.$qxSitesManager.newSite(practiceSite.url, token)
   await qx.$qxSitesManager.loadSite(id)
+  await practiceSite.clearFaults()
   const lateId = await late
   expect(await qx.$qxSitesManager.getSitesIds()).toEqual(expect.arrayContaining([id, lateId]))
   expect(qx.$qxSitesManager.getCurrentSite()?.getId()).toBe(id)

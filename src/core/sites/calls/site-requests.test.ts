@@ -215,6 +215,10 @@ test.each([
   letTimePass()
   await renameGroup('Renamed')
   await practice.fault({ on: groupsOf, ...fault })
+  // Leaves out the time that a busy machine adds, with which the site would count as silent.
+  const now = performance.now.bind(performance)
+  const latest = now() + 3400
+  vi.spyOn(performance, 'now').mockImplementation(() => Math.min(now(), latest))
   const names = await Promise.all([readGroups(), readGroups(2, { getFromCache: 0 })])
   expect(JSON.stringify(names).match(/Renamed/g)).toHaveLength(2)
 })

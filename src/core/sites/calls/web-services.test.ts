@@ -38,7 +38,7 @@ test('fails at once without an address, a token or a connection', async () => {
 
 test('after a 429 the calls are sent later, one after the other', async () => {
   const groupsOf = 'core_group_get_course_user_groups'
-  await practiceSite.fault({ on: groupsOf, status: 429, retryAfter: 1, times: 1 })
+  await practiceSite.fault({ on: groupsOf, status: 429, retryAfter: 3, times: 1 })
   const warned = vi.spyOn(console, 'warn')
   onTestFinished(() => warned.mockRestore())
   const started = performance.now()
@@ -52,7 +52,7 @@ test('after a 429 the calls are sent later, one after the other', async () => {
     ({ parameters }) => (parameters as { courseid: string }).courseid,
   )
   expect(courses).toEqual(['2', '2', '3', '4'])
-  expect(performance.now() - started).toBeGreaterThan(1000 + 3 * 200)
+  expect(performance.now() - started).toBeGreaterThan(3000 + 3 * 200)
 })
 
 test('a site that wants no calls for long gets none, and fails them at once', async () => {

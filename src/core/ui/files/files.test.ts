@@ -46,7 +46,7 @@ test.each([
 
 test('a download shows its progress in every row of the file, and then that it is done', async () => {
   const file = student.file('pond.mp3')
-  await student.practice.fault({ on: 'pond.mp3', speed: 200_000 })
+  await student.practice.fault({ on: 'pond.mp3', speed: 20_000 })
   showFile(file)
   showFile(file)
   await button('Download: pond.mp3').first().click()
@@ -73,10 +73,11 @@ test.each([
 
 test('a file that is tapped is downloaded and opened once', async () => {
   const openFile = vi.spyOn(util, 'openFile').mockResolvedValue()
-  await student.practice.fault({ on: 'cells.jpg', delay: 300 })
+  await student.practice.fault({ on: 'cells.jpg', hold: true })
   showFile(student.file('cells.jpg'))
   const row = button('cells.jpg')
   await row.dblClick()
+  await student.practice.clearFaults()
   await expect.element(page.getByText('Downloaded')).toBeVisible()
   await vi.waitFor(() => expect(openFile).toHaveBeenCalled())
   expect(isLocalFile(openFile.mock.calls[0][0])).toBe(true)

@@ -345,6 +345,8 @@ async function showImages(text: string, props?: Props) {
   const { content } = await show(text, props)
   const images = [...content.querySelectorAll('img')]
   await vi.waitFor(() => expect(images.every((image) => image.naturalWidth)).toBe(true))
+  // Their `load` events, which add the viewer's buttons, come before that of a later image.
+  await new Promise((onload) => Object.assign(new Image(), { onload, src: images[0].src }))
   return images
 }
 

@@ -111,7 +111,9 @@ test('an item opens beside its list, under its name, with its buttons in the one
   await row('Cedar').click()
   await vi.waitFor(() => expect(open()).toEqual(['Cedar']))
   expect(inSight('[aria-current=true]')).toEqual(['Cedar'])
-  expect(inSight('ion-header button')).toEqual(['Back', 'Print Cedar', 'Sort'])
+  await vi.waitFor(() =>
+    expect(inSight('ion-header button')).toEqual(['Back', 'Print Cedar', 'Sort']),
+  )
   expect(inSight('h2')).toEqual(['Cedar'])
   expect(inSight('[role=main]')).toHaveLength(1)
   await navigation.back()
@@ -132,6 +134,7 @@ test('an open item stays as it is while the window changes', async () => {
   await vi.waitFor(() => expect(titles()).toEqual(['List']))
   await vi.waitFor(() => expect(location.hash).toBe('#/test/list'))
   await narrow()
+  await vi.waitFor(() => expect(titles()).toEqual(['Ash']))
   expect(note().value).toBe('typed')
 
   await page.getByRole('button', { name: 'Back' }).last().click()

@@ -317,6 +317,7 @@ test('a date that was left out of a new entry stays out when the entry is edited
   app.goOffline()
   await button('Save').click()
   await expect.poll(() => offline.actions.has()).toBe(true)
+  await waitForState(app.qx, 'site.myoverview')
   const [{ entryid }] = await offline.actions.list()
   await follow(`edit.php?d=2&rid=${entryid}`)
   await expect.element(field('Name')).toHaveValue('The pier')

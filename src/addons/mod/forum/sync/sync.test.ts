@@ -110,11 +110,11 @@ test('an open form does not post a second time what another window has sent', as
   const [[shownDiscussion], [shownReply]] = [await discussions.list(), await replies.list()]
   await sync().syncAll()
   const changed = { message: '<p>Two newts</p>' }
-  for (const saving of [
-    sync().addNewDiscussion({ ...discussion, ...changed }, [], shownDiscussion),
-    sync().replyPost({ ...reply, ...changed }, [], shownReply),
+  for (const save of [
+    () => sync().addNewDiscussion({ ...discussion, ...changed }, [], shownDiscussion),
+    () => sync().replyPost({ ...reply, ...changed }, [], shownReply),
   ]) {
-    await expect(saving).rejects.toMatch('no longer waits')
+    await expect(save()).rejects.toMatch('no longer waits')
   }
   expect(await postsOnSite(changed.message)).toEqual([])
   expect(await waiting()).toEqual([])

@@ -155,10 +155,11 @@ test('an entry whose user leaves during its save is kept, also if its concept is
   await readFirstPage()
   const siteId = app.qx.$qxSite.getId()
   const [{ concept }] = (await practiceSite.state()).glossaryEntries
-  await practiceSite.fault({ on: add, delay: 1000, status: 502, times: 1 })
+  await practiceSite.fault({ on: add, hold: true, status: 502, times: 1 })
   const saving = save({ concept })
   await expect.poll(() => practiceSite.requests(add)).toHaveLength(1)
   await app.qx.$qxSitesManager.logout()
+  await practiceSite.clearFaults()
   expect(await saving).toBe(false)
   expect(await app.qx.$qxaModGlossaryOffline.list({}, siteId)).toMatchObject([{ concept }])
 })

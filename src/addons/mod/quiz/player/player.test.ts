@@ -579,12 +579,13 @@ test('a page that the site has is not called late when it is sent once more afte
 test('what never arrived is not taken for sent when the site has ended the attempt by itself', async () => {
   await practiceSite.change({ quizzes: { 5: { forbidsReview: true } } })
   await startTimed(301)
-  await practiceSite.fault({ on: process, status: 502, times: 1 })
+  await practiceSite.fault({ on: process, status: 502 })
   app.passTime(302)
   await press('OK')
   const { timestart } = await attemptOnSite()
   const finished = { timefinish: timestart + 300, state: 'finished' }
   await practiceSite.change({ quizAttempts: { 1: finished } })
+  await practiceSite.clearFaults()
   await expect
     .element(shownText(/^Your answers arrived after the time/).first(), { timeout: 15_000 })
     .toBeVisible()
@@ -641,9 +642,10 @@ test('a learner who is given more time is not disturbed when the first end comes
 test('a learner who is given more time goes on, though the look at the end was slow', async () => {
   await startTimed()
   await practiceSite.change({ quizzes: { 5: { settings: { timelimit: 1200 } } } })
-  await practiceSite.fault({ on: 'mod_quiz_get_attempt_access_information', delay: 3000 })
+  await practiceSite.fault({ on: 'mod_quiz_get_attempt_access_information', hold: true })
   app.passTime(302)
   await expect.poll(() => practiceSite.requests(process), { timeout: 5000 }).toHaveLength(1)
+  await practiceSite.clearFaults()
   await type(1, 'carotene')
   const timer = page.getByRole('timer').visible().first()
   await expect.element(timer).toHaveTextContent(/14:[0-5]\d/)

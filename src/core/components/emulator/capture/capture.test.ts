@@ -33,6 +33,7 @@ test.each([
 })
 
 test('two pictures with the same timestamp are both kept', async () => {
+  vi.spyOn(Date.prototype, 'getHours').mockReturnValue(0)
   vi.spyOn(Date.prototype, 'getMinutes').mockReturnValue(0)
   vi.spyOn(Date.prototype, 'getMilliseconds').mockReturnValue(0)
   const urls = []

@@ -135,10 +135,11 @@ test('work that has to follow other work is kept as soon as the site is silent',
 })
 
 test('work waits after a failure that would be shown in its form, if its user has left', async () => {
-  await practiceSite.fault({ on: handInFunction, delay: 1000, refuse, times: 1 })
+  await practiceSite.fault({ on: handInFunction, hold: true, refuse, times: 1 })
   const saving = sync().handIn(await pick('a.essay'))
   await expect.poll(() => practiceSite.requests(handInFunction)).toHaveLength(1)
   await app.qx.$qxSitesManager.logout()
+  await practiceSite.clearFaults()
   expect(await saving).toEqual({ sent: false })
   await sync().syncAll()
   expect(await namesOnSite()).toEqual(['a.essay'])
