@@ -254,9 +254,10 @@ export class AttemptSession {
     return !endtime || siteTime(this.qx) <= endtime
   }
 
-  /** Asks the site for the end, which a teacher may move, and compares the clocks once more. */
+  /** Asks the site for the end, which a teacher may move. For a countdown, also compares the clocks once more. */
   async renewEnd(): Promise<void> {
-    void this.qx.$qxWS.measurePageServer().catch(ignore('compare the clocks'))
+    if (Number.isFinite(deadlineOf(this.quiz, this.attempt)))
+      void this.qx.$qxWS.measurePageServer().catch(ignore('compare the clocks'))
     const how = { siteId: this.siteId, cache: 'fallback' } as const
     const reading = this.quizzes.withEndTime(this.attempt, how)
     const renewed = await reading.catch(ignore('read when the attempt ends'))
