@@ -38,7 +38,9 @@ export function bootForTest(options: TestOptions = {}): Services {
   // The sites file is written on a timer, which would fire during a later test.
   const booted = (options.modules ?? usualModules).filter((module) => module !== sitesFile)
   const qx = boot(booted, { qxCoreConfigConstants, ...options.services })
-  // The timer that sends waiting work after a start or a sign-in would also fire during a later test.
+  // Periodic tasks run only for a test with a clock of its own: by themselves they could outlast a test, and
+  // send work before it does.
+  if (!options.services?.$qxClock) qx.$qxCronDelegate.schedule = async () => {}
   qx.$qxCronDelegate.catchUpSoon = () => {}
   former = qx
   return qx

@@ -166,12 +166,12 @@ export class CronDelegate {
   #start(record: TaskRecord) {
     if (record.isStarted) return
     record.isStarted = true
-    void this.#scheduleFromLastRun(record)
+    // No task runs before the application is ready: migrations, languages and files come first.
+    void this.qx.$qxApp.ready().then(() => this.schedule(record))
   }
 
-  /** No task runs before the application is ready: migrations, languages and files come first. */
-  async #scheduleFromLastRun(record: TaskRecord) {
-    await this.qx.$qxApp.ready()
+  /** Plans a task's next run, which is due at once if the last one lies back an interval or more. */
+  async schedule(record: TaskRecord) {
     const lastRun = await this.#lastRun(record.name)
     if (!record.isStarted) return
     const now = this.qx.$qxClock.now()

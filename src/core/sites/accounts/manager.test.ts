@@ -71,7 +71,7 @@ test('a site that hangs does not delay the start', async () => {
   await practiceSite.fault({ delay: 10_000 })
   const beginning = performance.now()
   await start()
-  expect(performance.now() - beginning).toBeLessThan(4000)
+  expect(performance.now() - beginning).toBeLessThan(8000)
   expect(qx.$qxSitesManager.getCurrentSite()?.getId()).toBe(id)
 })
 

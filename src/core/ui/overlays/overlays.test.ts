@@ -6,6 +6,7 @@ import { core } from '@/core'
 import { qxCoreEventLogin } from '@/core/events'
 import type { Services } from '@/kernel/services'
 import { useView, type View } from '@/kernel/navigation/view'
+import { within } from '@/core/util/promises'
 import { openApplication } from '@/testing/application'
 import { bootForTest } from '@/testing/boot'
 
@@ -149,38 +150,34 @@ test('a dialog is not answered by somebody who goes on typing, until the keys ha
   )
 })
 
-// The browser does not always acknowledge an injected key while other tests keep it busy.
-test(
-  'a second press does not answer the question that a busy page was about to ask',
-  { retry: 2, timeout: 15_000 },
-  async () => {
-    const button = document.body.appendChild(document.createElement('button'))
-    onTestFinished(() => button.remove())
-    const onAnswer = vi.fn()
-    // Typed by hand: the type of Vitest's browser provider would bring Node's types into the page.
-    const session = cdp() as unknown as { send(method: string, params: object): Promise<unknown> }
-    const key = { type: 'keyDown', key: 'Enter', text: '\r', windowsVirtualKeyCode: 13 }
-    let pressed: Promise<unknown> | undefined
-    const ask = () => {
-      const end = performance.now() + 800
-      while (performance.now() < end);
-      void outcome(qx.$qxUtil.showConfirm('Submit it?')).then(onAnswer)
-    }
-    button.onclick = () => {
-      const timestamp = Date.now() / 1000 + 0.5
-      pressed = session.send('Input.dispatchKeyEvent', { ...key, timestamp })
-      // Asks without a pause, in which the key could press the button a second time.
-      ask()
-    }
-    button.focus()
-    await userEvent.keyboard('{Enter}')
-    await expect.element(page.getByRole('alertdialog')).toBeVisible()
-    await pressed
-    expect(onAnswer).not.toHaveBeenCalled()
-    await userEvent.keyboard('{Escape}')
-    await vi.waitFor(() => expect(onAnswer).toHaveBeenCalledOnce())
-  },
-)
+test('a second press does not answer the question that a busy page was about to ask', async () => {
+  const button = document.body.appendChild(document.createElement('button'))
+  onTestFinished(() => button.remove())
+  const onAnswer = vi.fn()
+  // Typed by hand: the type of Vitest's browser provider would bring Node's types into the page.
+  const session = cdp() as unknown as { send(method: string, params: object): Promise<unknown> }
+  const key = { type: 'keyDown', key: 'Enter', text: '\r', windowsVirtualKeyCode: 13 }
+  let pressed: Promise<unknown> | undefined
+  const ask = () => {
+    const end = performance.now() + 800
+    while (performance.now() < end);
+    void outcome(qx.$qxUtil.showConfirm('Submit it?')).then(onAnswer)
+  }
+  button.onclick = () => {
+    const timestamp = Date.now() / 1000 + 0.5
+    pressed = session.send('Input.dispatchKeyEvent', { ...key, timestamp })
+    // Asks without a pause, in which the key could press the button a second time.
+    ask()
+  }
+  button.focus()
+  await userEvent.keyboard('{Enter}')
+  await expect.element(page.getByRole('alertdialog')).toBeVisible()
+  // The browser does not always acknowledge an injected key while other tests keep it busy.
+  await within(2000, pressed!)
+  expect(onAnswer).not.toHaveBeenCalled()
+  await userEvent.keyboard('{Escape}')
+  await vi.waitFor(() => expect(onAnswer).toHaveBeenCalledOnce())
+})
 
 test('a question ends with its account, and a message does not', async () => {
   const { $qxEvents: events, $qxSitesManager: sites, $qxUtil: util } = qx

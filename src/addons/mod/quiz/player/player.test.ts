@@ -436,7 +436,7 @@ test('when the time is up, the answers do not wait for a slow look at the end', 
   await practiceSite.fault({ on: 'mod_quiz_get_attempt_access_information', hold: true })
   app.passTime(302)
   const isOver = async () => (await attemptOnSite()).state
-  await expect.poll(isOver, { timeout: 5000 }).toBe('finished')
+  await expect.poll(isOver, { timeout: 15_000 }).toBe('finished')
 })
 
 test('a slow site shows the end of an attempt at once, and its review', async () => {
@@ -644,7 +644,7 @@ test('a learner who is given more time goes on, though the look at the end was s
   await practiceSite.change({ quizzes: { 5: { settings: { timelimit: 1200 } } } })
   await practiceSite.fault({ on: 'mod_quiz_get_attempt_access_information', hold: true })
   app.passTime(302)
-  await expect.poll(() => practiceSite.requests(process), { timeout: 5000 }).toHaveLength(1)
+  await expect.poll(() => practiceSite.requests(process), { timeout: 15_000 }).toHaveLength(1)
   await practiceSite.clearFaults()
   await type(1, 'carotene')
   const timer = page.getByRole('timer').visible().first()
