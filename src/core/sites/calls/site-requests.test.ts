@@ -320,6 +320,8 @@ test('an editor never gets a text that was made for reading', async () => {
 })
 
 test('identical reads share a request and get their own copies; writes are never shared', async () => {
+  // Long enough for the third read to find the first one under way.
+  await practice.fault({ on: groupsOf, delay: 1000, times: 1 })
   const answers = await Promise.all([1, 2, 3].map(() => readGroups(2) as Promise<object>))
   Object.assign(answers[0], { groups: 'changed' })
   expect(await requestCount()).toBe(1)
