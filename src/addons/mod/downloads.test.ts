@@ -12,6 +12,18 @@ async function listRequests() {
     .map(({ called, address, status }) => ({ about: called ?? address.split('?')[0], status }))
 }
 
+/** Waits until nothing is under way. A download ends at its first failure, but not the requests beside it. */
+async function untilCalm() {
+  let count = 0
+  const isCalm = async () => {
+    const requests = await practiceSite.requests()
+    const isSame = requests.length === count
+    count = requests.length
+    return isSame && requests.every(({ status }) => status)
+  }
+  await expect.poll(isCalm, { timeout: 30_000 }).toBe(true)
+}
+
 test.each([
   ['assign', 115],
   ['book', 111],
@@ -32,6 +44,7 @@ test.each([
   const module = await app.findModule(id)
   const component = downloads.getPrefetchHandlerFor(module.modname)?.component ?? ''
   const download = async () => {
+    await untilCalm()
     const before = (await listRequests()).length
     await downloads.prefetchModule(module, module.course, true).catch(() => {})
     const status = await pool.getPackageCurrentStatus(site.getId() ?? '', component, id)

@@ -47,7 +47,8 @@ async function start() {
     configure: (qx: Services) => qx.$qxSitesFactory.registerStores([schema]),
   }
   qx = bootForTest({ modules: [...core, emulator, essays] })
-  await qx.$qxApp.ready()
+  // Warnings are translated at once, even before the texts have loaded.
+  await Promise.all([qx.$qxApp.ready(), qx.$qxLang.start()])
   sync = new EssaySync(qx)
 }
 

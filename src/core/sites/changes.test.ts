@@ -6,6 +6,8 @@ import { practiceSite } from '@/testing/practice-site'
 import { forgetSites, signIn } from '@/testing/signed-in'
 
 const [maya, biology] = [3, 2]
+/** Has no closed parts, for which each read of the contents would ask the site in the background. */
+const history = 3
 let qx: Services
 
 beforeEach(() => void (qx = bootForTest()))
@@ -26,7 +28,7 @@ test.each<[string, string, (services: Services) => Promise<unknown>]>([
   ],
   ['grades', 'gradereport_user_get_grade_items', (qx) => qx.$qxGrades.getGradeItems(biology, maya)],
   ['grades', 'gradereport_overview_get_course_grades', (qx) => qx.$qxaCoursesGrades.getGrades()],
-  ['completion', 'core_course_get_contents', (qx) => qx.$qxCourse.getSections(biology)],
+  ['completion', 'core_course_get_contents', (qx) => qx.$qxCourse.getSections(history)],
   [
     'completion',
     'core_completion_get_activities_completion_status',
@@ -62,7 +64,7 @@ test.each<[string, string, (services: Services) => Promise<unknown>]>([
 
 test('a refused write counts as a change, also in the other windows', async () => {
   await signIn(qx)
-  const readsIn = (services: Services) => () => services.$qxCourse.getSections(biology)
+  const readsIn = (services: Services) => () => services.$qxCourse.getSections(history)
   const other = bootForTest({ isSecondWindow: true })
   await other.$qxSitesManager.loadSite(qx.$qxSite.getId() ?? '')
   await readsIn(other)()

@@ -396,7 +396,8 @@ test('a status that the site refuses hides nothing else that needs grading', asy
   await practiceSite.fault({ on: 'get_submission_status', refuse, times: 1 })
   const needGrading = { moduleid: drawing, courseid: 2, status: 'needgrading' }
   await app.qx.$qxNavigation.go(listState, needGrading)
-  await see(/^\s*Priya/)
+  // The statuses are read side by side, so the refused one can be that of either.
+  await see(/^\s*(Oliver|Priya)/)
 })
 
 test("the list of submissions tells whether a grader's download is outdated", async () => {

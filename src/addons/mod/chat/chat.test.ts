@@ -152,6 +152,8 @@ describe('with a site', () => {
   test('a message whose answer is lost goes once, and not back into the field', async () => {
     const { room, last } = await enterRoom()
     await room.send('ok')
+    // The search for the next message would join the poll that this one has started, and may miss it.
+    await room.poll()
     await practiceSite.fault({ on: 'mod_chat_send_chat_message', lose: true, times: 2 })
     expect(await room.send('ok')).toBe(true)
     const said = ['ok', 'ok'].map((text) => expect.stringMatching(`^Maya.*: ${text}$`))
@@ -164,6 +166,8 @@ describe('with a site', () => {
     vi.spyOn(app.qx.$qxClock, 'after').mockReturnValue(() => {})
     await openRoom()
     await field.fill('Hello')
+    // The field is there before the room has been entered.
+    await expect.element(button('Send')).toBeEnabled()
     await practiceSite.fault({ on: 'mod_chat_', lose: true })
     await button('Send').click()
     await button('OK').click()

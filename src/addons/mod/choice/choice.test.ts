@@ -140,7 +140,8 @@ test('an option that the teacher has taken away is no longer selected', async ()
 test('"Synchronize now" reports a failure, and then a refusal', async () => {
   await answerOffline('Friday')
   app.goOnline()
-  await practiceSite.fault({ on: submit, status: 502, times: 1 })
+  // Not the write: after one that fails, the screen loads again, and the entry ignores clicks meanwhile.
+  await practiceSite.fault({ on: 'mod_choice_get_choice_options', status: 502, times: 1 })
   await button('Info').click()
   await button('Synchronize now').click()
   await button('OK').click()

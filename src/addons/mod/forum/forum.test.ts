@@ -70,7 +70,8 @@ test("the list has the pinned discussion first and no other group's; a locked on
   await expect.element(shownText('3 unread')).toBeVisible()
   expect(subjects()[0]).toBe('How to write a field note')
   expect(subjects()).not.toContain('What is eating this leaf?')
-  expect(shownText('Pond team').elements()).toHaveLength(3)
+  // Rows can appear one after the other.
+  await expect.poll(() => shownText('Pond team').elements()).toHaveLength(3)
   await row('Coach seats').click()
   await expect.element(shownText(/^This discussion is locked/)).toBeVisible()
   await expect.element(button('Reply')).not.toBeInTheDocument()
@@ -148,7 +149,9 @@ test.each(['Refresh discussions', 'Open in browser'])(
     await row('Water temperatures').click()
     await waitForState(app.qx, 'site.mod_forum.mod_forum-discussion')
     vi.spyOn(app.qx.$qxUtil, 'openInBrowser').mockReturnValue()
-    await expect.element(button('Reply').first()).toBeVisible()
+    // Not just any post, as the list has opened another discussion by itself.
+    const chosen = page.getByRole('article').filter({ hasText: 'At the jetty, always at 8:15' })
+    await expect.element(chosen).toBeVisible()
     const [{ posts }] = (await practiceSite.state()).discussions.filter(
       ({ id }) => id === temperatures,
     )
@@ -304,6 +307,8 @@ test('what was just posted shows before the site lists it, without a connection,
   await button('Reply').first().click()
   await postAndHold({ message: 'Hatched today' }, 'mod_forum_add_discussion_post')
   const reply = page.getByRole('article').filter({ hasText: 'Hatched today' })
+  // Until the reply is sent, its form shows the same words.
+  await expect.element(field('Message')).not.toBeInTheDocument()
   await expect.element(reply).toBeVisible()
   app.goOffline()
   await app.restart()

@@ -194,7 +194,8 @@ test('a waiting entry is not sent while it is edited, and keeps its file and opt
   expect(await entriesOnSite('Ameba')).toMatchObject([
     { files: ['sketch.txt'], categories: [2], aliases: ['amoebae'] },
   ])
-  expect(await app.qx.$qxaModGlossaryOffline.list()).toEqual([])
+  // The list shows the entry before the save has ended.
+  await expect.poll(() => app.qx.$qxaModGlossaryOffline.list()).toEqual([])
 })
 
 test('a link without a course opens its entry, and the view is reported', async () => {

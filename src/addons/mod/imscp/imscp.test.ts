@@ -22,8 +22,10 @@ test('a package opens at its first page, without its manifest, and a refresh kee
   const readBefore = await reads()
   await app.qx.$qxSite.noteChange('qxaModImscp')
   await expect.poll(reads).toBeGreaterThan(readBefore)
-  expect(frame.element()).toBe(before)
   await button('Info').click()
+  // The entry ignores clicks until the load has ended.
+  await expect.poll(() => button('Refresh').element().querySelector('ion-spinner')).toBeNull()
+  expect(frame.element()).toBe(before)
   await button('Refresh').click()
   await expect.poll(() => frame.element()).not.toBe(before)
 })

@@ -159,7 +159,8 @@ test.each([
   ['index.html', 'The page could not be loaded.', 0],
 ])('without %s it says %s', async (on, message, views) => {
   await practiceSite.fault({ on, status: 503 })
-  await openPage()
-  await expect.element(page.getByText(message)).toBeVisible()
+  // Looks for the message from the start, as a toast is gone after two seconds.
+  const told = expect.element(page.getByText(message), { timeout: 20_000 }).toBeVisible()
+  await Promise.all([told, openPage()])
   await expect.poll(() => practiceSite.requests('mod_page_view_page')).toHaveLength(views)
 })

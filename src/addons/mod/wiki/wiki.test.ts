@@ -320,6 +320,8 @@ test('a waiting page that is sent while its editor opens is edited on the site',
   await practiceSite.fault({ on: 'mod_wiki_new_page', hold: true })
   app.goOnline()
   const sending = sync.sync(toItem(diary))
+  // An editor that opens earlier would hold the page back.
+  await expect.poll(() => countRequests('mod_wiki_new_page')).toBe(1)
   await chooseFromMenu('Edit')
   await waitForState(app.qx, editState)
   await practiceSite.clearFaults()

@@ -5,7 +5,7 @@ import { bootForTest } from '@/testing/boot'
 import { practiceSite } from '@/testing/practice-site'
 import { button, openSignedIn, shownText, waitForState } from '@/testing/screens'
 import { forgetSites, signIn } from '@/testing/signed-in'
-import { qxCoursesEventMyCoursesUpdated } from './constants'
+import { qxCoursesEventCourseOptionsInvalidated, qxCoursesEventMyCoursesUpdated } from './constants'
 
 let qx: Services
 
@@ -41,7 +41,10 @@ test('search results come a page at a time, and a failed page can be loaded agai
   await expect.poll(rows).toBe(20)
   await practiceSite.fault({ on: 'search_courses', refuse: { errorcode: 'x', message: 'Busy' } })
   const asked = (await practiceSite.requests('search_courses')).length
-  document.querySelector('.qx-load-more')!.scrollIntoView()
+  const end = document.querySelector('.qx-load-more')!
+  // Scrolling loads a page only once the list has noticed that its end was out of sight.
+  await new Promise((resolve) => new IntersectionObserver(resolve).observe(end))
+  end.scrollIntoView()
   await expect.poll(() => practiceSite.requests('search_courses')).toHaveLength(asked + 1)
   await expect.element(button('Load more')).not.toHaveAttribute('aria-disabled')
   await expect.element(shownText('Busy')).not.toBeInTheDocument()
@@ -107,8 +110,12 @@ test('enrolling asks for the key until it is right, and the course joins the lis
   await expect.poll(() => button('Refresh').elements()).toHaveLength(1)
 
   const filter = page.getByPlaceholder('Filter my courses')
+  const onInvalidated = vi.fn()
+  qx.$qxEvents.on(qxCoursesEventCourseOptionsInvalidated, onInvalidated)
   await practiceSite.fault({ on: 'get_users_courses', hold: true })
   await button('Refresh').click()
+  // Only a filter that is typed during the read is kept.
+  await expect.poll(() => onInvalidated).toHaveBeenCalled()
   // On-screen keyboards add a space when they complete a word.
   await filter.fill('REAL DATA ')
   await practiceSite.clearFaults()

@@ -103,7 +103,7 @@ test.each([
     vi.spyOn(qx.$qxSitesManager, 'checkSite').mockResolvedValue(check as SiteCheck)
     const open = vi.spyOn(qx.$qxUtil, 'openInApp').mockReturnValue(undefined)
     ask()
-    await vi.waitFor(() => expect(open).toHaveBeenCalledOnce(), 5000)
+    await vi.waitFor(() => expect(open).toHaveBeenCalledOnce())
     // Lets `AccountEvents` note that the browser is open.
     await nextTick()
     qx.$qxEvents.trigger(qxCoreEventInAppBrowserExit)
@@ -118,7 +118,7 @@ test('whoever comes back from changing the password goes on, and sees no old err
   const { $qxEvents: events, $qxLoginHelper: login, $qxUtil: util } = qx
   const open = vi.spyOn(util, 'openInApp').mockReturnValue(undefined)
   events.trigger(qxCoreEventPasswordChangeForced, current()!.getId())
-  await vi.waitFor(() => expect(open).toHaveBeenCalledOnce(), 5000)
+  await vi.waitFor(() => expect(open).toHaveBeenCalledOnce())
   await nextTick()
   util.showErrorModal('qx.core.nopasswordchangeforced', true)
   const goOn = vi.spyOn(login, 'goToSiteInitialPage')

@@ -200,6 +200,7 @@ test('a user whom the site has made anew can sign in again', async () => {
     .write('core_course_get_contents', { courseid: 2 })
     .catch(ignore('call with an expired token'))
   await openScreen('qx_login.reconnect')
+  await expect.element(page.getByLabelText('Password')).toHaveFocus()
   await userEvent.keyboard('practice{Enter}')
   await openScreen('site.myoverview')
   expect(qx.$qxSite.getUserId()).toBe(infos.userid)
@@ -251,9 +252,12 @@ test('opening a logged-out account on a silent site can be cancelled', async () 
   await qx.$qxLoginHelper.logoutToSites()
   await practiceSite.fault({ on: 'token.php', delay: 10_000, times: 1 })
   const account = page.getByRole('button', { name: 'Maya Lindqvist' })
+  const { current } = qx.$qxNavigation
   await account.click()
   await page.getByRole('button', { name: 'Cancel' }).click()
   await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
+  // Cancelling opens the list of accounts anew.
+  await vi.waitFor(() => expect(qx.$qxNavigation.current).not.toBe(current))
   await account.click()
   await openScreen('qx_login.reconnect')
 })
@@ -359,6 +363,8 @@ test.each([
   ['a stored account', true, 'site.essay'],
   ['a site without an account', false, 'qx_login.credentials'],
 ])('a link to %s runs the leave guard first', async (_target, isStored, screen) => {
+  // With a stored account, the application would begin with the list of accounts.
+  await openScreen('qx_login.site')
   const other = await openPracticeSite()
   if (isStored) await qx.$qxSitesManager.storeNewSite(other.url, (await other.signIn()).token)
   await signIn('student')

@@ -18,7 +18,8 @@ async function start() {
   const hasWaitingWork = async () => waits
   qx.$qxCronDelegate.register('essays', { execute: send, hasWaitingWork, getInterval: () => 1e9 })
   await openApplication(qx)
-  await qx.$qxApp.ready()
+  // The application's first screen, if it opened late, would replace that of the test.
+  await expect.poll(() => qx.$qxNavigation.current?.name).not.toBe('qx_login.init')
 }
 
 const heading = (name: string) => expect.element(page.getByRole('heading', { name, level: 1 }))

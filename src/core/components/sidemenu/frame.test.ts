@@ -69,7 +69,8 @@ async function start(width: number, config = {}) {
     900,
   )
   await openApplication(qx)
-  await qx.$qxApp.ready()
+  // The application's first screen, if it opened late, would replace that of the test.
+  await expect.poll(() => qx.$qxNavigation.current?.name).not.toBe('qx_login.init')
   await signIn(qx)
   await qx.$qxLoginHelper.goToSiteInitialPage()
 }

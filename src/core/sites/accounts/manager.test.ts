@@ -318,6 +318,8 @@ test.each([
   ['mobile services off', { hasMobileServices: false }, /Mobile Services are not enabled/],
 ])('a site with its %s says so', async (_, settings, text) => {
   await practiceSite.change({ settings })
+  // The reason is translated at once, even before the texts have loaded.
+  await qx.$qxLang.start()
   await expect(qx.$qxSitesManager.checkSite(practiceSite.url)).rejects.toMatch(text)
 })
 

@@ -30,6 +30,8 @@ let site: Site
 beforeEach(async () => {
   practice = await openPracticeSite()
   qx = bootForTest({ modules: [...core, emulator] })
+  // Uploads need the file system, and some tests translate before any call has waited for the texts.
+  await Promise.all([qx.$qxApp.ready(), qx.$qxLang.start()])
   site = await signIn(qx, 'student', practice)
 })
 
@@ -170,7 +172,7 @@ test('an old answer is noticed where a new one was asked for, and so is the end 
   await site.invalidateWsCacheForKey('groups')
   await readGroups(2, { cacheKey: 'groups' })
   expect(site.findMissed(repeated)).toBeUndefined()
-  await vi.waitFor(() => expect(back).toHaveBeenCalledExactlyOnceWith(site.getId()), 3000)
+  await vi.waitFor(() => expect(back).toHaveBeenCalledExactlyOnceWith(site.getId()))
 
   goOffline()
   await site.invalidateWsCacheForKey('groups')
@@ -198,14 +200,15 @@ test('old answers serve as soon as the site is silent, and the newer ones are an
     const start = performance.now()
     const shown = await readGroups()
     for (let more = 0; more < 9; more++) expect(await readGroups()).toEqual(shown)
-    expect(performance.now() - start).toBeLessThan(5000)
+    // If each read waited for the site anew, they would take half a minute.
+    expect(performance.now() - start).toBeLessThan(10_000)
     expect(JSON.stringify(shown)).not.toContain(name)
     newer.mockClear()
     await practice.clearFaults()
-    await vi.waitFor(() => expect(newer).toHaveBeenCalled(), 3000)
+    await vi.waitFor(() => expect(newer).toHaveBeenCalled())
     expect(JSON.stringify(await readGroups())).toContain(name)
   }
-}, 30_000)
+})
 
 test.each([
   { kind: 'a slow site', fault: { delay: 3000 } },
@@ -482,7 +485,7 @@ test('one that names what is closed serves at once, and a change of that is anno
   await expect.poll(requestCount).toBe(2)
   await renameGroup('Open')
   await practice.clearFaults()
-  await vi.waitFor(() => expect(newer).toHaveBeenCalledOnce(), 3000)
+  await vi.waitFor(() => expect(newer).toHaveBeenCalledOnce())
   expect(await readGroups(2, { shutsOut })).not.toEqual(closed)
   expect(await requestCount()).toBe(2)
 })

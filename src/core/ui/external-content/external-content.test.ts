@@ -43,7 +43,7 @@ test('what was seen once is there without a connection, and no other site sees t
     for (const name of ['pond.jpg', 'paramecium.webm', 'paramecium.vtt', 'Taking samples.pdf']) {
       expect(names.some((url) => url.includes(name))).toBe(true)
     }
-  }, 9000)
+  }, 20_000)
   const foreign = await practiceSite.requests('/elsewhere/')
   expect(foreign.length).toBeGreaterThan(0)
   expect(JSON.stringify(foreign)).not.toContain(site.getToken())
@@ -151,7 +151,7 @@ test('a frame, an image map and a drawing reach a file of the site without the t
     frame.getAttribute('sandbox'),
   )
   expect(sandboxes).toEqual([null, ''])
-  await vi.waitFor(() => expect(choose.mock.settledResults).toHaveLength(2))
+  await vi.waitFor(() => expect(choose).toHaveResolvedTimes(2))
   expect(page.innerHTML).not.toContain('token')
   for (const link of page.querySelectorAll('area, svg a')) {
     link.dispatchEvent(new MouseEvent('click', { bubbles: true, cancelable: true }))

@@ -78,7 +78,7 @@ beforeEach(async () => {
   // Clicks into frames miss their target where the test's own page is scaled to fit.
   await page.viewport(600, 600)
   qx = bootForTest()
-  await qx.$qxEmulatorFile.load()
+  await Promise.all([qx.$qxEmulatorFile.load(), qx.$qxLang.start()])
   folder = `${qx.$qxFilepool.getFilepoolFolderPath('frames')}/package`
   await Promise.all(
     Object.entries(files).map(([name, text]) => qx.$qxFS.writeFile(`${folder}/${name}`, text)),
@@ -143,6 +143,9 @@ test('its links stay in the package, or open as all links do', async () => {
   await frame.getByText('Open').click()
   await vi.waitFor(() => expect(openFile).toHaveBeenCalledTimes(2))
   await frame.getByText('End').click()
+  // A click counts for five seconds, in which a busy machine may not have loaded the next page.
+  const isActive = vi.spyOn(navigator.userActivation, 'isActive', 'get').mockReturnValue(true)
+  onTestFinished(() => isActive.mockRestore())
   await frame.getByText('Next').click()
   expect((await next())[0]).toBe('Second')
   await vi.waitFor(() => expect(handleLink).toHaveBeenLastCalledWith('https://in.org/'))

@@ -44,6 +44,8 @@ const outcome = (promise: Promise<unknown>) =>
   )
 
 async function browserBack() {
+  // A step of the application's own may still be under way.
+  await qx.$qxNavigation.settled()
   history.back()
   await new Promise((resolve) => addEventListener('popstate', resolve, { once: true }))
   await qx.$qxNavigation.settled()
@@ -136,18 +138,22 @@ test('a dialog is not answered by somebody who goes on typing, until the keys ha
     if (key === '!') void outcome(qx.$qxUtil.showConfirm('Leave it?')).then(onAnswer)
   }
   field.focus()
-  await userEvent.keyboard('Hello! you{Enter}{Escape} are')
+  // A busy machine may take so long for a key that the keys would count as rested.
+  const time = vi.spyOn(Event.prototype, 'timeStamp', 'get').mockReturnValue(performance.now())
+  onTestFinished(() => time.mockRestore())
   const question = page.getByRole('alertdialog')
-  await expect.element(page.getByText('just opened')).toBeVisible()
+  await Promise.all([
+    // Looks for the notice from the start, since it goes after a while.
+    expect.element(page.getByText('just opened')).toBeVisible(),
+    userEvent.keyboard('Hello! you{Enter}{Escape} are'),
+  ])
+  time.mockRestore()
   await expect.element(question).toBeVisible()
   expect(onAnswer).not.toHaveBeenCalled()
-  await vi.waitFor(
-    async () => {
-      await userEvent.keyboard('{Enter}')
-      expect(onAnswer).toHaveBeenCalledWith(['resolved', undefined])
-    },
-    { timeout: 5000 },
-  )
+  await vi.waitFor(async () => {
+    await userEvent.keyboard('{Enter}')
+    expect(onAnswer).toHaveBeenCalledWith(['resolved', undefined])
+  })
 })
 
 test('a second press does not answer the question that a busy page was about to ask', async () => {

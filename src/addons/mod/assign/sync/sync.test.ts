@@ -139,8 +139,12 @@ test('nor on a site that gets the texts without emoji', async () => {
 
 const status = 'mod_assign_get_submission_status'
 
+/** For a site that is held up: on a busy machine it would count as silent, and the work be kept meanwhile. */
+const ignoreSilence = () => vi.spyOn(app.qx.$qxWS, 'isSilent').mockReturnValue(false)
+
 test('files whose user leaves while they are being sent stay with the submission', async () => {
   const work = await open()
+  ignoreSilence()
   await practiceSite.fault({ on: status, hold: true })
   const asked = (await practiceSite.requests(status)).length
   const writing = write(work)
@@ -596,6 +600,7 @@ test.each([true, false])(
       await add()
       app.goOnline()
     }
+    ignoreSilence()
     await practiceSite.fault({ on: 'upload.php', hold: true })
     const told = isOnline
       ? add().catch(String)
@@ -612,6 +617,7 @@ test.each([true, false])(
 
 test('what another device saves during an upload stays', async () => {
   const work = await open()
+  ignoreSilence()
   await practiceSite.fault({ on: 'upload.php', hold: true })
   const told = write(work).catch(String)
   await expect.poll(() => practiceSite.requests('upload.php')).not.toEqual([])
@@ -656,8 +662,13 @@ test.each(['', 'offline', 'offline, between a save and its submit step'])(
 
 test('work that a running synchronisation sends is submitted after it', async () => {
   const work = await writeAndWait()
+  await practiceSite.fault({ on: saveFunction, hold: true })
   const running = sync().sync(item)
-  expect(await sync().submitForGrading(work, true)).toBe(true)
+  // The step could overtake a run that first has to find out whether the site answers again.
+  await expect.poll(() => practiceSite.requests(saveFunction)).toHaveLength(1)
+  const submitting = sync().submitForGrading(work, true)
+  await practiceSite.clearFaults()
+  expect(await submitting).toBe(true)
   await running
   await expectSubmitted()
 })

@@ -157,7 +157,7 @@ test.each(['online', 'offline'])(
 test('a silent site keeps nobody from the next page while an earlier one waits', async () => {
   await answerOffline(0)
   await practiceSite.fault({ hold: true })
-  const step = await within(10_000, leave(1))
+  const step = await within(20_000, leave(1))
   await practiceSite.clearFaults()
   expect(step).toMatchObject({ jumpto: 2, offline: true })
   expect(await waiting()).toEqual([0, 1])

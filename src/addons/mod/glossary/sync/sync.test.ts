@@ -180,7 +180,7 @@ test('a silent site holds up no new entry with the pages of the list that the de
   await readFirstPage()
   await practiceSite.fault({ on: 'mod_glossary', hold: true })
   vi.spyOn(app.qx.$qxWS, 'isSilent').mockReturnValue(true)
-  const saved = await within(10_000, save())
+  const saved = await within(20_000, save())
   vi.restoreAllMocks()
   await practiceSite.clearFaults()
   expect(saved).toBe(false)
@@ -230,7 +230,8 @@ test('an entry that was sent in the background shows offline, and moves no other
   app.goOffline()
   expect((await listAll()).sort()).toEqual([...before, 'Algae'].sort())
   const [{ id }] = await entriesOnSite('Algae')
-  expect(await glossaries.getEntry(id)).toMatchObject({ concept: 'Algae' })
+  // No synchronisation waits until the entry is read back.
+  await expect.poll(() => glossaries.getEntry(id)).toMatchObject({ concept: 'Algae' })
 })
 
 test('a definition whose markup the site calls invalid is sent once more without it', async () => {

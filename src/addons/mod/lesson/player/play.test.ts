@@ -186,9 +186,12 @@ test.each([true, false])(
 test('the player goes on while a silent site has an answer, which counts once when it arrives late', async () => {
   await downloadLesson(app.qx, geneLesson.moduleId)
   const { retake, shown } = await openQuestion()
-  await practiceSite.fault({ hold: true })
+  // Holds all else only later: an answer leaves once the site has told of the earlier ones.
+  await practiceSite.fault({ on: process, hold: true })
   const answering = retake.processPage(shown, { answerid: '1042' })
-  expect(await within(12_000, answering)).toMatchObject({ newpageid: expect.any(Number) })
+  await expect.poll(() => practiceSite.requests(process)).toHaveLength(1)
+  await practiceSite.fault({ hold: true })
+  expect(await within(20_000, answering)).toMatchObject({ newpageid: expect.any(Number) })
   await practiceSite.clearFaults()
   await expect.poll(() => retakesOnSite(1)).toMatchObject([{ attempts: [{ pageid: 104 }] }])
   await sync()
@@ -211,8 +214,9 @@ test('where only the site can judge, a changed answer takes the place of the one
 test('a downloaded lesson does not wait for a silent site', async () => {
   await downloadLesson(app.qx, geneLesson.moduleId)
   await practiceSite.fault({ hold: true })
-  const played = await within(10_000, play(moves.slice(0, 2)))
-  expect(played?.steps).toHaveLength(2)
+  // Waiting for the site anew at each page would take longer.
+  const played = await within(20_000, play(moves.slice(0, 5)))
+  expect(played?.steps).toHaveLength(5)
   expect(await hasWaiting()).toBe(true)
 })
 
@@ -220,7 +224,7 @@ test('the next page does not wait for a site that falls silent before it is read
   await downloadLesson(app.qx, geneLesson.moduleId)
   const { retake } = await openQuestion()
   await practiceSite.fault({ hold: true })
-  const next = await within(10_000, retake.getPageData(105))
+  const next = await within(20_000, retake.getPageData(105))
   expect(next).toMatchObject({ page: { id: 105 } })
 })
 

@@ -73,6 +73,23 @@ test('an attempt is answered over several pages, submitted, reviewed and graded'
   expect(button('Re-attempt quiz').query()).toBeNull()
 })
 
+test('whoever already answers a question keeps the focus when the rest of the page is there', async () => {
+  await start(modules.cell)
+  await next(4)
+  const { $qxQuestionComponents: components } = app.qx
+  const load = components.load.bind(components)
+  const rest = Promise.withResolvers<void>()
+  vi.spyOn(components, 'load').mockImplementation(async (name) => {
+    if (name.includes('multichoice')) await rest.promise
+    return load(name)
+  })
+  await press('Previous')
+  await type(2, 'chloro')
+  rest.resolve()
+  await see('The mitochondrion')
+  await expect.element((await card(2)).getByRole('textbox')).toHaveFocus()
+})
+
 test.each([
   ['never arrives', { on: process, status: 502 }, /^Data stored in the device/],
   ['arrives, but its reply is lost', { on: process, lose: true }, /^Data stored in the device/],
@@ -181,8 +198,11 @@ test('a page that is on its way is not auto-saved, too, and leaves nothing on th
   await start(modules.cell)
   await practiceSite.fault({ on: process, delay: 6000, times: 1 })
   await type(2, 'chlorophyll')
-  await next(4)
-  expect(await practiceSite.requests('mod_quiz_save_attempt')).toEqual([])
+  await press('Next')
+  await expect.element(button('Previous'), { timeout: 20_000 }).toBeVisible()
+  // On a busy machine, the page may have been auto-saved before it was on its way.
+  const calls = (await practiceSite.requests()).map(({ called }) => called)
+  expect(calls.slice(calls.indexOf(process))).not.toContain('mod_quiz_save_attempt')
   expect(await app.qx.$qxaModQuizOffline.getAllAttempts()).toEqual([])
 })
 
@@ -526,6 +546,8 @@ test('answers are sent first when the time is up, as reading their page may end 
   app.passTime(302)
   await press('OK')
   app.goOnline()
+  // The next try may come only after five seconds.
+  await expect.poll(attemptOnSite, { timeout: 15_000 }).toMatchObject({ state: 'finished' })
   await waitForState(app.qx, 'site.mod_quiz-review')
   expect(await attemptOnSite()).toMatchObject({ sumgrades: 1 })
 })
@@ -601,7 +623,11 @@ test('an attempt that another window has handed in is left, though that could no
   app.passTime(302)
   await see(/^The time is up/)
   await practiceSite.clearFaults()
-  await see(/^Your answers arrived after the time.*“chlorophyll”$/)
+  await expect
+    .element(shownText(/^Your answers arrived after the time.*“chlorophyll”$/).first(), {
+      timeout: 15_000,
+    })
+    .toBeVisible()
   await press('OK')
   await waitForState(app.qx, 'site.mod_quiz')
 })

@@ -47,7 +47,9 @@ test('a page that was sent in the background shows offline', async () => {
   await sync.syncAll()
   app.goOffline()
   const page = (await wikis.getSubwikiPages(diary)).find(({ title }) => title === 'Newts')
-  expect(await wikis.getPageContents(page?.id ?? 0)).toMatchObject({ cachedcontent: '<p>A</p>' })
+  // No synchronisation waits until the text is read back.
+  const read = () => wikis.getPageContents(page?.id ?? 0)
+  await expect.poll(read).toMatchObject({ cachedcontent: '<p>A</p>' })
 })
 
 test("a page without its wiki's id is sent by the periodic task", async () => {

@@ -75,11 +75,12 @@ test('a closing window does not ask about a form that compares itself slowly, un
 
 test('a screen shows the warnings of an earlier run, and reloads after a run of somebody else', async () => {
   await sync().setSyncWarnings(1, ['First warning', 'Second warning'])
-  const { read } = await openIndex()
+  const { activity } = await openIndex()
   await expect.element(shownText('Second warning')).toBeVisible()
   await keep()
+  await expect.poll(() => activity.hasWaiting).toBe(true)
   await sync().sync(item)
-  await expect.poll(() => read).toHaveBeenCalledTimes(2)
+  await expect.poll(() => activity.hasWaiting).toBe(false)
 })
 
 test('an open screen tells why a run in the background could not send its work', async () => {

@@ -16,7 +16,8 @@ let qx: Services
 async function start() {
   qx = bootForTest()
   await openApplication(qx)
-  await qx.$qxApp.ready()
+  // The application's first screen, if it opened late, would replace that of the test.
+  await expect.poll(() => qx.$qxNavigation.current?.name).not.toBe('qx_login.init')
 }
 
 async function restart() {

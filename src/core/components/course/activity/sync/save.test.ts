@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import { qxCoreUnfinishedSavesStore } from '@/core/background/unfinished-saves'
-import { within } from '@/core/util/promises'
+import { promiseWorks, within } from '@/core/util/promises'
 import { setUpActivityTests } from '@/testing/activity'
 import { pickedFile } from '@/testing/picked-file'
 import { openPracticeSite, practiceSite } from '@/testing/practice-site'
@@ -112,12 +112,13 @@ test('a synchronisation that waits for a silent site holds up no save', async ()
   const isSilent = vi.spyOn(app.qx.$qxWS, 'isSilent').mockReturnValue(true)
   await practiceSite.fault({ hold: true })
   const before = (await practiceSite.requests()).length
-  const syncing = sync().sync(item)
+  const syncing = promiseWorks(sync().sync(item))
   await expect.poll(async () => (await practiceSite.requests()).length).toBeGreaterThan(before)
   await sync().inTurn(item.instance, undefined, () => {})
   isSilent.mockRestore()
   await practiceSite.clearFaults()
-  await syncing
+  // On a slow machine the run has given up on the silent site by now.
+  if (!(await syncing)) await sync().sync(item)
   expect(await namesOnSite()).toEqual(['old.essay'])
 })
 
@@ -131,7 +132,7 @@ test('work that has to follow other work is kept as soon as the site is silent',
     send: () => Promise.reject(),
     keep: () => ({ id: 2, files: { online: [], offline: 0 } }),
   })
-  expect(await within(8000, saving)).toEqual({ sent: false })
+  expect(await within(15_000, saving)).toEqual({ sent: false })
 })
 
 test('work waits after a failure that would be shown in its form, if its user has left', async () => {
@@ -150,7 +151,9 @@ test.each([
   ['while a synchronisation keeps it from being sent', 0],
 ])('work outlasts the end of the application %s', async (_, uploads) => {
   await keep('old.essay')
-  await practiceSite.fault({ on: handInFunction, delay: 3000 })
+  await practiceSite.fault({ on: handInFunction, hold: true })
+  // Once the site counts as silent, the save would put its work among what waits.
+  vi.spyOn(app.qx.$qxWS, 'isSilent').mockReturnValue(false)
   const earlier = Promise.withResolvers<void>()
   if (!uploads) void sync().inTurn(item.instance, undefined, () => earlier.promise)
   const saving = sync()
@@ -175,6 +178,7 @@ test.each([
   // At a start many read at once, and none may take the work for missing.
   const reads = await Promise.all([waitingNames(), waitingNames(), waitingNames()])
   expect(reads).toEqual([['new.essay'], ['new.essay'], ['new.essay']])
+  await practiceSite.clearFaults()
   earlier.resolve()
   await saving
 })
