@@ -49,8 +49,14 @@ test('a window keeps the files of its version until it closes', async () => {
 
   await old.close()
   await next.close()
-  const last = await open()
-  const files = () =>
-    last.evaluate(`caches.open('page').then((cache) => cache.keys()).then(({ length }) => length)`)
-  await expect.poll(files).toBe(2)
+  // A window that opens before the browser has let go of the closed ones still gets the old version.
+  const files = async () => {
+    const last = await open()
+    const count = await last.evaluate(
+      `caches.open('page').then((cache) => cache.keys()).then(({ length }) => length)`,
+    )
+    await last.close()
+    return count
+  }
+  await expect.poll(files, { interval: 500, timeout: 20_000 }).toBe(2)
 })

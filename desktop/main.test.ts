@@ -297,7 +297,9 @@ test('a window can forget who is signed in to sites, but not the page’s own co
   await newUser()
   const cookies: string[] = []
   const site = await serve((request, response) => {
-    if (request.url === '/') cookies.push(request.headers.cookie ?? '')
+    // A late answer to a request for the icon would sign the user in again.
+    if (request.url !== '/') return response.writeHead(404).end()
+    cookies.push(request.headers.cookie ?? '')
     const known = ['session=maya', 'language=es; Max-Age=9999']
     response.writeHead(200, { 'Set-Cookie': known, 'Content-Type': 'text/html' }).end('A site')
   })

@@ -131,7 +131,11 @@ test.each([
 test('stored sites get their reminders, unless they switch the calendar off', async () => {
   const marked = { ...event(1, timestamp() + 600 * minute), name: '<em>Event</em> 1' }
   await practiceSite.change({ calendarEvents: [marked] })
+  // The start and the sign-in schedule reminders, too, and could do so later.
+  await qx.$qxApp.ready()
   const site = await signIn(qx)
+  await expect.poll(reminders).toHaveProperty('Event 1')
+  await qx.$qxLocalNotifications.cancelAll()
   await qx.$qxSitesManager.logout()
   site.setConfig({ tool_mobile_disabledfeatures: '$qxSideMenuDelegate_qxaCalendar' })
   await qx.$qxaCalendar.scheduleAllSitesEventsNotifications()

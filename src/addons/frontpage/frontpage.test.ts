@@ -5,7 +5,7 @@ import { promiseWorks, within } from '@/core/util/promises'
 import { bootForTest } from '@/testing/boot'
 import { practiceSite } from '@/testing/practice-site'
 import { button, openSignedIn, shownText, waitForState } from '@/testing/screens'
-import { forgetSites } from '@/testing/signed-in'
+import { forgetSites, signIn } from '@/testing/signed-in'
 import { parseItems } from './layout'
 
 let qx: Services
@@ -68,12 +68,13 @@ test('a site home without sections or items is not the initial page', async () =
 
 test('a silent site keeps its site home', async () => {
   await configure({ frontpageloggedin: '' })
-  await openSignedIn(qx)
+  // Opens no screen: its held requests could take all connections, also that of `clearFaults`.
+  await signIn(qx)
   await qx.$qxaFrontpage.isFrontpageAvailable()
   await qx.$qxSite.invalidateWsCache()
   await practiceSite.fault({ hold: true })
   const isAvailable = promiseWorks(qx.$qxaFrontpage.isFrontpageAvailable())
-  expect(await within(10_000, isAvailable)).toBe(true)
+  expect(await within(20_000, isAvailable)).toBe(true)
   await practiceSite.clearFaults()
 })
 

@@ -6,6 +6,8 @@ import { signIn } from '@/testing/signed-in'
 
 test('everything that can be downloaded is downloaded from an odd site, too', async () => {
   const qx = bootForTest({ modules: usualModules })
+  // Downloads need the file system.
+  await qx.$qxApp.ready()
   await signIn(qx, 'student', await openPracticeSite('odd'))
   const { $qxCourse: course, $qxCoursePrefetchDelegate: downloads } = qx
   await downloads.updateHandlers()

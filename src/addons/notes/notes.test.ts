@@ -30,7 +30,11 @@ const waiting = async (siteId?: string) =>
 const onSite = async () => (await practiceSite.state()).notes.map(({ content }) => content)
 
 describe('the services', () => {
-  beforeEach(() => signIn(qx, 'teacher'))
+  beforeEach(async () => {
+    // Some texts are translated at once, even before they have loaded.
+    await qx.$qxLang.start()
+    await signIn(qx, 'teacher')
+  })
 
   test('notes wait through a restart and a new site policy, then arrive in one call', async () => {
     const siteId = qx.$qxSite.getId()
@@ -275,7 +279,9 @@ describe('the screens', () => {
     await openList()
     await expect.element(shownText('Not sent')).toBeVisible()
     await button('Info').click()
-    await button('Synchronize now').click()
+    // The entry ignores clicks while the list loads, as it does again after the failed attempt to send.
+    const synchronise = () => (button('Synchronize now').query() as HTMLElement | null)?.click()
+    await expect.poll(() => (synchronise(), button('OK').elements())).toHaveLength(1)
     await button('OK').click()
 
     await practiceSite.clearFaults()
@@ -292,7 +298,8 @@ describe('the screens', () => {
     await practiceSite.fault({ on: 'get_course_notes', status: 429, retryAfter: 8, times: 1 })
     await openList()
     await expect.element(shownText('Not sent')).toBeVisible()
-    await expect.element(shownText('Not sent')).not.toBeInTheDocument()
+    // The site's pause alone takes up half of the usual limit.
+    await expect.element(shownText('Not sent'), { timeout: 20_000 }).not.toBeInTheDocument()
     await expect.element(shownText('Waiting')).toBeVisible()
   })
 

@@ -108,7 +108,8 @@ test('what is read in one window leaves the counter of another, too', async () =
 test.each([
   ['/mod/page/view.php?id=223', 'site.mod_page'],
   ['/user/profile.php?id=6', 'site.qx_user-profile'],
-  ['/course/view.php?id=3', 'site.qx_course'],
+  // In a wide window, the course soon opens a section beside its list.
+  ['/course/view.php?id=3', 'site.qx_course.qx_course-section'],
 ])('a notification about %s opens %s', async (path, state) => {
   await setNotifications([{ path, courseid: 3 }, {}, { path: '/unknown.php' }])
   await openSignedIn(qx, 'site.notifications')

@@ -299,6 +299,8 @@ describe('essay', () => {
   ] as const)('without the editor, %s sends %j as %j', async (name, typed, sent) => {
     await qx.$qxConfig.set('qxCoreSettingsRichTextEditor', false)
     const form = await open(bank[name])
+    // Until the setting has been read, each line becomes a paragraph.
+    await expect.poll(() => form.slot().element().querySelector('[aria-busy=true]')).toBeNull()
     await perform(form, [type(typed)])
     await form.send()
     expect(answerOf(form)).toBe(sent)

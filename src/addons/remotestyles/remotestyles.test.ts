@@ -45,11 +45,16 @@ test("the current site's styles apply before the session is restored, even offli
 
   await practiceSite.fault({ on: '', cut: true })
   onTestFinished(() => practiceSite.clearFaults())
-  const next = start()
-  vi.spyOn(next.$qxApp, 'isOnline').mockReturnValue(false)
-  await new Promise<void>((resolve) => next.$qxEvents.on(qxCoreEventLogin, resolve))
+  const stylesAtLogin = async () => {
+    stylesOf(siteId)?.remove()
+    const next = start()
+    vi.spyOn(next.$qxApp, 'isOnline').mockReturnValue(false)
+    await new Promise<void>((resolve) => next.$qxEvents.on(qxCoreEventLogin, resolve))
+    return stylesOf(siteId)?.textContent
+  }
+  // The start waits two seconds for the styles, which a busy machine exceeds now and then.
+  await expect.poll(stylesAtLogin).toContain('url("filesystem:')
   expect(isOn(siteId)).toBe(true)
-  expect(stylesOf(siteId)?.textContent).toContain('url("filesystem:')
   await vi.waitFor(() => expect(stylesOf(other)?.textContent).toContain('primary'))
   expect(isOn(other)).toBe(false)
 })
@@ -130,6 +135,8 @@ test('a site that changes its sheet loses the old copy', async () => {
   await vi.waitFor(async () =>
     expect(await urls()).toEqual([`${practiceSite.url}/theme/mobile.css`]),
   )
+  // The start may still be loading the old sheet, and would list it again.
+  await vi.waitFor(() => expect(stylesOf(siteId)?.textContent).toBeTruthy())
   const mobilecssurl = `${practiceSite.url}/theme/site.css`
   site.setInfo({ ...site.getInfo()!, mobilecssurl })
   await qx.$qxaRemoteStyles.load()

@@ -57,7 +57,8 @@ function goOffline() {
 
 test('concurrent requests for a file share one download and its progress', async () => {
   const { fileurl } = student.file('cells.jpg')
-  await student.practice.fault({ on: 'cells.jpg', speed: 15_000 })
+  // The queue joins the download once it has its Web Lock, which a busy browser may grant seconds late.
+  await student.practice.fault({ on: 'cells.jpg', speed: 8000 })
   const events = [vi.fn(), vi.fn(), vi.fn()]
   const first = pool.downloadUrl(siteId, fileurl).onProgress(events[0])
   await vi.waitFor(() => expect(events[0]).toHaveBeenCalled())
@@ -677,6 +678,8 @@ test('a file from elsewhere has a limit, whoever asks for it, and lets those of 
 test('a file from elsewhere comes beside the queue, and no download waits for it', async () => {
   await student.practice.fault({ on: '.jpg', hold: true })
   void pool.addToQueueByUrl(siteId, student.file('pond.jpg').fileurl)
+  // If it began later, it would count among the downloads of the next test.
+  await expect.poll(() => student.downloadsOf('pond.jpg')).toBe(1)
   const foreign = student.file('cells.jpg').fileurl.replace('127.0.0.1', 'localhost')
   await pool.addFilesToQueueByUrl(siteId, [{ fileurl: foreign }], component, 1)
   await expect.poll(() => student.downloadsOf('cells.jpg')).toBe(1)
@@ -686,16 +689,21 @@ test('downloads do not wait until a large folder is queued', async () => {
   const insert = vi.spyOn(qx.$qxApp.getDB(), 'insert')
   const { fileurl } = student.file('pond.jpg')
   const queuedBefore: number[] = []
+  const firstDownload = Promise.withResolvers<never>()
   const download = vi.spyOn(qx.$qxWS, 'downloadFile').mockImplementation(() => {
     queuedBefore.push(insert.mock.calls.length)
-    return new Job(() => Promise.reject())
+    return new Job(() => firstDownload.promise)
   })
   const files = Array.from({ length: 50 }, (_, i) => fileurl.replace('pond', `pond${i}`))
-  await Promise.allSettled(files.map((url) => pool.addToQueueByUrl(siteId, url)))
+  const add = (url: string) => pool.addToQueueByUrl(siteId, url)
+  const first = add(files[0])
+  // Else a busy browser might grant the queue its Web Lock only when all files are queued.
+  await vi.waitFor(() => expect(download).toHaveBeenCalled())
+  const others = files.slice(1).map(add)
+  firstDownload.reject()
+  await Promise.allSettled([first, ...others])
   expect(download).toHaveBeenCalledTimes(50)
-  // The queue starts once it has its Web Lock, which a busy browser grants late.
-  expect(queuedBefore[0]).toBeLessThan(50)
-  expect(queuedBefore[1] - queuedBefore[0]).toBeLessThan(25)
+  expect(queuedBefore[1]).toBeLessThan(25)
 })
 
 test.each([

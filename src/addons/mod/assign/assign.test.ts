@@ -424,6 +424,17 @@ async function changeSettings(cmid: number, change: (settings: AssignSettings) =
   await practiceSite.change({ assignments })
 }
 
+test('a load in the background replaces no button that is about to be pressed', async () => {
+  await app.openActivity(maps)
+  const add = button('Add submission')
+  await expect.element(add).toBeVisible()
+  const before = add.element()
+  await practiceSite.change({ modules: { [maps]: { name: 'A map of the pond' } } })
+  await app.qx.$qxSite.noteChange('qxaModAssign')
+  await see('A map of the pond')
+  expect(add.element()).toBe(before)
+})
+
 test('an unsupported plug-in is named in place of the edit button', async () => {
   await changeSettings(maps, ({ configs }) =>
     configs.push({ plugin: 'sketch', subtype: 'assignsubmission', name: 'enabled', value: '1' }),

@@ -108,6 +108,9 @@ test('an offline answer survives a restart, and the periodic task sends it', asy
 
   const onSynced = vi.fn()
   app.qx.$qxEvents.on(qxaModChoiceAutomSyncedEvent, onSynced)
+  // The screen's own attempt, if its turn came only now, would send the answer instead.
+  const { $qxaModChoiceSync: sync } = app.qx
+  await sync.waitForSync(sync.idOf(laboratory))
   app.goOnline()
   const siteid = app.qx.$qxSite.getId() ?? ''
   await app.qx.$qxCronDelegate.forceSyncExecution(siteid)

@@ -192,6 +192,8 @@ test.each([
   await loseEditor()
   await openDiscussion(temperatures)
   await button('Reply').click()
+  // The field that is there until the setting has been read makes a paragraph of each line.
+  await expect.element(field('Message')).toHaveAttribute('name', 'message')
   await post({ message: 'Monday: ice\nTuesday: none' })
   await expect
     .poll(() => postsOnSite('Monday: ice'))

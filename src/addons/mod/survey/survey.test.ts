@@ -102,6 +102,9 @@ test('offline answers survive a restart, and the periodic task sends them', asyn
 
   const onSynced = vi.fn()
   app.qx.$qxEvents.on(qxaModSurveyAutomSyncedEvent, onSynced)
+  // The screen's own attempt, if its turn came only now, would send the answers instead.
+  const { $qxaModSurveySync: sync } = app.qx
+  await sync.waitForSync(sync.idOf(item))
   app.goOnline()
   const siteid = app.qx.$qxSite.getId() ?? ''
   await app.qx.$qxCronDelegate.forceSyncExecution(siteid)

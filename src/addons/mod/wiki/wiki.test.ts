@@ -354,6 +354,9 @@ test('a waiting page that the site refuses gives way to the reason', async () =>
   await see('Mine')
   const refuse = { errorcode: 'no', message: 'Not for you.' }
   await practiceSite.fault({ on: 'mod_wiki_new_page', refuse })
+  // The screen's own attempt, if its turn came only now, would give the page up before the button does.
+  const { $qxaModWikiSync: sync } = app.qx
+  await sync.waitForSync(sync.idOf(toItem(diary)))
   app.goOnline()
   await chooseFromMenu('Synchronize now')
   await button('OK').click()

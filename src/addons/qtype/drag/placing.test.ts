@@ -271,7 +271,9 @@ describe('markers', () => {
       replace: ['"markertext":"Mollusc"', hostile],
     })
     await form.finish()
-    await tap('Mollusc')
+    await expect.element(control('Mollusc')).toBeVisible()
+    // Not by `tap`, whose answer may come after the zone has faded again.
+    ;(control('Mollusc').element() as HTMLElement).click()
     const shapes = find('.dropzones svg > *').map((shape) => {
       return [shape.localName, shape.getAttribute('fill'), shape.getAttribute('fill-opacity')]
     })

@@ -87,8 +87,11 @@ test('a site that is too busy to tell about the new user is said to be busy', as
 test('a temporary password is cleared, so that the user can type the new one', async () => {
   const opening = vi.spyOn(qx.$qxUtil, 'openInApp').mockReturnValue(undefined)
   await signIn('jonas')
-  await page.getByRole('button', { name: 'OK' }).click()
-  await vi.waitFor(() => expect(opening.mock.lastCall?.[0]).toMatch(/change_password/))
+  await vi.waitFor(() => {
+    // Not by a click, which can come too late: the notice also closes by itself.
+    qx.$qxOverlays.popups[0]?.close('')
+    expect(opening.mock.lastCall?.[0]).toMatch(/change_password/)
+  })
   await expect.element(page.getByLabelText('Password')).toHaveValue('')
   await expect.element(page.getByText('Password required')).not.toBeInTheDocument()
 })
@@ -162,6 +165,8 @@ test('a crafted reconnect link cannot send the password to another site', async 
   await signIn('student')
   await heading('Dashboard').toBeVisible()
   const other = await openPracticeSite()
+  // While a step of its own is under way, the application takes the one to the link for that.
+  await qx.$qxNavigation.settled()
   location.hash = `#/qx_login/reconnect?username=student&siteurl=${encodeURIComponent(other.url)}`
   await openScreen('qx_login.reconnect')
   await page.getByLabelText('Password').fill('practice')

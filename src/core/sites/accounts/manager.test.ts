@@ -68,7 +68,8 @@ test.each(['plain tokens', 'no private token'])(
 
 test('a site that hangs does not delay the start', async () => {
   const { id } = await signIn()
-  await practiceSite.fault({ delay: 10_000 })
+  // Ends with the test: late answers would have this instance refresh the same account in a later one.
+  await practiceSite.fault({ hold: true })
   const beginning = performance.now()
   await start()
   expect(performance.now() - beginning).toBeLessThan(8000)
@@ -189,14 +190,17 @@ test('the application hears of a restored account also when the storage is full'
 
 test('the application starts without waiting for the site', async () => {
   await signIn()
-  await practiceSite.fault({ on: '/local/mobile/check.php', delay: 2000 })
   const timeToStart = async () => {
+    await practiceSite.fault({ on: '/local/mobile/check.php', hold: true })
     const beginning = performance.now()
     await start()
-    return performance.now() - beginning
+    const time = performance.now() - beginning
+    // Left waiting, the check would have this instance refresh the same account in a later test.
+    await practiceSite.clearFaults()
+    return time
   }
   // A busy machine delays one start or another, waiting for the site would delay each.
-  await expect.poll(timeToStart).toBeLessThan(900)
+  await expect.poll(timeToStart, { timeout: 30_000 }).toBeLessThan(900)
   expect(qx.$qxSitesManager.getCurrentSite()?.getURL()).toBe(practiceSite.url)
 })
 

@@ -40,6 +40,17 @@ test('a list that is loaded again stays as long as it was, and shows what is new
   expect(canLoadMore.value).toBe(false)
 })
 
+test('a page that is read while the list is loaded again comes all the same', async () => {
+  const site = { names: ['a', 'b', 'c', 'd', 'e'] }
+  const { items, loadMore, load } = openList(site)
+  await load()
+  const more = loadMore()
+  site.names = ['new', 'a', 'b', 'c', 'd', 'e']
+  await load()
+  await more
+  expect(items.value).toEqual(['new', 'a', 'b', 'c'])
+})
+
 test('another list starts with its first page, and takes no late page of the old one', async () => {
   const site = { names: ['a', 'b', 'c', 'd', 'e'] }
   const { items, loadMore, load, group } = openList(site)

@@ -50,12 +50,16 @@ export function usePaging<Item, Cursor>(
   }
 
   /** Reads the next page. After a failure, which `QxLoadMore` shows, the button stays for another try. */
-  async function loadMore() {
+  async function loadMore(): Promise<void> {
     const [first] = pages.value
+    const listed = shownSubject
     const index = pages.value.length
     const page = await read(index, pages.value[index - 1])
     if (pages.value[0] === first && pages.value.length === index) {
       pages.value = [...pages.value, page]
+    } else if (shownSubject === listed && pages.value.at(-1)?.canLoadMore) {
+      // The same list was loaded again meanwhile, and may have moved items from one page to another.
+      await loadMore()
     }
   }
 

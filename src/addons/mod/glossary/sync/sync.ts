@@ -16,6 +16,7 @@ import { standardLists } from '../lists'
 import { isConceptUsed, searchEntry, type EntryVersion } from './duplicates'
 import { filesFolder, getEntryFolder, type WaitingEntry } from './offline'
 
+/** Milliseconds for which a save waits for pages of the list that the device may have to ask for. */
 const listTimeout = 2000
 
 /** One user's new entries in one glossary. */
@@ -104,8 +105,8 @@ export class GlossarySync extends ActivitySync<GlossaryItem> {
   /** Rejects when another entry has the same concept. */
   async #refuseDuplicate(entry: WaitingEntry, siteId?: string): Promise<void> {
     const mayBeSent = await this.isUnconfirmed(this.#keyOf(entry), siteId)
-    // With a time limit, since the device may have to ask a silent site for pages of the list.
-    const looking = within(listTimeout, isConceptUsed(this.qx, entry, mayBeSent, siteId))
+    const search = isConceptUsed(this.qx, entry, mayBeSent, siteId)
+    const looking = this.qx.$qxApp.isOnline() ? within(listTimeout, search) : search
     if (await looking.catch(ignore('look for the concept')))
       await this.qx.$qxLang.translateAndReject('qxa.mod_glossary.errconceptalreadyexists')
   }

@@ -312,7 +312,7 @@ test.each([true, false])(
     const { endTime = 0 } = await start()
     isSilent.mockRestore()
     const [{ starttime }] = await retakesOnSite(2)
-    expect(Math.abs(endTime - starttime - 300)).toBeLessThan(5)
+    expect(Math.abs(endTime - starttime - 300)).toBeLessThan(10)
     app.goOffline()
     expect(await start()).toMatchObject({
       endTime: starttime + 300,

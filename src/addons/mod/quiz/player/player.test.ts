@@ -490,9 +490,12 @@ test('nothing can be typed while the hand-in is tried again, unless a teacher gi
   app.passTime(302)
   await press('OK')
   await see(/^Your answers are still on their way/)
-  expect(shownText('What is the green pigment of leaves called?').query()).toBeNull()
+  const question = shownText('What is the green pigment of leaves called?')
+  expect(question.query()).toBeNull()
   await practiceSite.change({ quizzes: { 5: { settings: { timelimit: 1200 } } } })
   app.goOnline()
+  // The next try may come only after five seconds.
+  await expect.element(question.first(), { timeout: 15_000 }).toBeVisible()
   await type(1, 'carotene')
   await next(3)
   expect((await attemptOnSite()).responses[0]).toEqual({ answer: 'carotene' })
@@ -658,6 +661,10 @@ test('a learner who is given more time is not disturbed when the first end comes
   await press('Send')
   await type(1, 'chloro')
   await practiceSite.change({ quizzes: { 5: { settings: { timelimit: 1200 } } } })
+  const { $qxaModQuiz: quizzes } = app.qx
+  const moved = await quizzes.getAttemptAccessInformation(5, 1, { cache: 'never' })
+  // The player waits only two seconds for the new end, in which a busy site may not answer.
+  vi.spyOn(quizzes, 'getAttemptAccessInformation').mockResolvedValue(moved)
   app.passTime(302)
   const timer = page.getByRole('timer').visible().first()
   await expect.element(timer).toHaveTextContent(/14:[0-5]\d/)

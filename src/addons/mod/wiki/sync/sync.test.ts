@@ -15,6 +15,8 @@ async function store(titles: string[], ids = diary) {
 }
 
 async function loseAnswerOfNewts() {
+  // A save that has to read the list of titles meanwhile may find its own page there.
+  await app.qx.$qxaModWiki.isTitleUsed(diary, 'Newts')
   await practiceSite.fault({ on: newPage, lose: true })
   expect(await app.qx.$qxaModWikiSync.newPage('Newts', '<p>One</p>', diary)).toBe(false)
   await practiceSite.clearFaults()
@@ -89,7 +91,9 @@ test('a page whose answer was lost is neither doubled nor reported as discarded'
 })
 
 test('a page whose answer was lost is recognised, although the site has cleaned its markup and its title', async () => {
-  const { $qxaModWikiSync: sync } = app.qx
+  const { $qxaModWiki: wikis, $qxaModWikiSync: sync } = app.qx
+  // As in `loseAnswerOfNewts`.
+  await wikis.isTitleUsed(diary, 'Newts <rare>')
   await practiceSite.fault({ on: newPage, lose: true, times: 1 })
   await sync.newPage('Newts <rare>', '<p onclick="a()">One &amp; two</p>', diary)
   const [{ id }] = await pagesOnSite('Newts <rare>')

@@ -60,7 +60,8 @@ test('a download and an upload end when the site stays silent', async () => {
   ].map((transfer) => transfer.catch((failure) => failure))
   for (const on of ['leaf.jpg', 'upload.php'])
     await vi.waitFor(async () => expect(await practiceSite.requests(on)).toHaveLength(1))
-  await vi.advanceTimersByTimeAsync(31_000)
+  // Twice the limit, which begins anew when the browser tells, perhaps only now, that the upload has left.
+  await vi.advanceTimersByTimeAsync(61_000)
   expect(await Promise.all(failures)).toMatchObject([{ code: -1 }, { code: -1 }])
 })
 
