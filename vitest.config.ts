@@ -1,7 +1,6 @@
 import { parseArgs } from 'node:util'
 import { playwright } from '@vitest/browser-playwright'
 import { defineConfig, mergeConfig } from 'vitest/config'
-import type { TestCase } from 'vitest/node'
 import { findBrowser, testSwitches } from './scripts/browser.mjs'
 import { testBundle } from './build-tools/test-bundle.ts'
 import viteConfig from './vite.config.ts'
@@ -11,12 +10,6 @@ const { maxWorkers } = parseArgs({
   strict: false,
   options: { maxWorkers: { type: 'string' } },
 }).values
-
-function nameFlakyTest(test: TestCase) {
-  if (!test.diagnostic()?.flaky) return
-  console.log(`Only the second attempt passed: ${test.module.relativeModuleId} > ${test.fullName}`)
-  for (const { message } of test.result().errors ?? []) console.log(message)
-}
 
 // The language of Node's Intl, and on Linux of the browsers: tests compare English texts and dates.
 Object.assign(process.env, { LC_ALL: 'C.UTF-8', LANGUAGE: 'en_US' })
@@ -31,9 +24,6 @@ export default mergeConfig(
       testTimeout: 45_000,
       hookTimeout: 45_000,
       expect: { poll: { timeout: 10_000 } },
-      // On a loaded machine a test can miss a moment that it waits for.
-      retry: 1,
-      reporters: ['default', { onTestCaseResult: nameFlakyTest }],
       projects: [
         {
           extends: true,

@@ -37,10 +37,6 @@ export function toPage({ events, lastid }: EventsAnswer, limit: number, floor: n
   }
 }
 
-export function appendPage(shown: EventPage | undefined, next: EventPage): EventPage {
-  return { ...next, events: [...(shown?.events ?? []), ...next.events] }
-}
-
 /** The groups that have events, by how soon those are due. `now` is in seconds. */
 export function groupByDue(events: ActionEvent[], now: number) {
   const bounds = periods.map(({ fromDay }) => dayjs.unix(now).add(fromDay, 'days').unix())
