@@ -297,9 +297,9 @@ export class Filepool {
   }
 
   /**
-   * Queues files or downloads them now. Settles when all have arrived; rejects when any failed, unless the
-   * site has lost it. Files of other servers, which any text can name, are downloaded beside the queue, and
-   * nobody waits for them. Within `withFreshView`, which waits for the files itself, resolves at once.
+   * Queues files or downloads them now. Settles when those of the site have arrived; rejects when any of them
+   * failed, unless the site has lost it. Files of other servers are downloaded beside the queue. Within
+   * `withFreshView` this resolves at once, and `withFreshView` waits for the files.
    */
   downloadOrPrefetchFiles(
     siteId: string,

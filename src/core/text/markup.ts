@@ -118,9 +118,9 @@ function isMarkup(text: string): boolean {
 }
 
 /**
- * Converts what was typed into a plain field for HTML. Text keeps its lines; HTML gets a paragraph around it
- * if it has none. HTML that is still as it was `given` is returned unchanged. If `given` was a single line,
- * the user has typed all line breaks, which then become "<br>".
+ * Makes HTML of what was typed into a plain text field. Plain text becomes one paragraph with its line breaks;
+ * HTML gets a paragraph around it if it has none. `given` is what the field had at first: if that was a single
+ * line, the user has typed all line breaks, so those in HTML become "<br>", too.
  */
 export function formatHtmlLines(text: string, given?: string): string {
   if (text === given) return text
@@ -190,7 +190,7 @@ export function decodeHTMLEntities<T>(text: T): T | string {
   return typeof text === 'string' && text ? parseInertly(text).textContent : text
 }
 
-/** Escapes as the site does: numeric character references stay, and falsy values become "0". */
+/** Escapes as the site does: numeric character references stay, and values such as `false` become "0". */
 export function s(value: unknown): string {
   if (!value && value !== '') return '0'
   return escapeHTML(value).replace(/&amp;#(\d+|x[0-9a-f]+);/gi, '&#$1;')

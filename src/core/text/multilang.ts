@@ -46,7 +46,7 @@ export function reduceToLanguage(text: string, language: string): string {
 const option =
   /(<option\b(?:[^<>"']|"[^"]*"|'[^']*')*>)([^]*?)(?=<\/?(?:optgroup|option|select)\b)/gi
 
-/** Reduces the options of a form. Parsing would drop the tags that tell their languages apart. */
+/** Leaves one language in each `<option>`. Works on the source, as a parser drops the language tags there. */
 export function reduceOptions(html: string, language: string): string {
   return html.replace(
     option,

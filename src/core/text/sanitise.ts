@@ -16,7 +16,7 @@ const forbiddenAttributes = [
   'srcset',
 ]
 
-/** What an SVG attribute would load: a reference to anything but a fragment of the document. */
+/** A `url(…)` that leads out of the document. A backslash counts as one, since a CSS escape can hide it. */
 const externalSvgReference = /url\((?!\s*["']?#)|\\/i
 
 /** The only source for an SVG image, which would load any other past the file pool. */

@@ -76,7 +76,7 @@ function showsUnmarked(mark: string, called: string, form = new URLSearchParams(
   return !!piece && !!kindOf(piece.kind).showsUnmarked?.(piece, called, form)
 }
 
-/** Numbers the calls, so that the judge knows which answers arrived. Returns those under way. */
+/** Numbers the calls, for the check at the end of the history. Returns the numbers of those under way. */
 function followCalls({ $qxHttp: http }: Services): Set<number> {
   const underWay = new Set<number>()
   const writes = device.options.kinds.flatMap((name) => kindOf(name).writes)

@@ -11,7 +11,7 @@ import type { Question, QuestionProps } from './types'
 /** The owner of a question's files in the file pool when the caller names none. */
 export const qxQuestionComponent = 'qxQuestion'
 
-/** Milliseconds after an error message in which further questions fail without one. */
+/** Milliseconds during which an error message is the only one: a page may have several unreadable questions. */
 const errorPause = 500
 
 /** Reads the site's question HTML and the user's answers, for the quiz and for plug-ins. */

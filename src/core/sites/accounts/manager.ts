@@ -372,8 +372,8 @@ export class SitesManager {
   }
 
   /**
-   * The accounts that an address can belong to. `siteUrl` is its site, where that is known: a site may lie in
-   * a folder of another one.
+   * The accounts that an address can belong to. Name its site in `siteUrl` if that is known: else an address at
+   * `school.example/b` also belongs to accounts of `school.example`.
    */
   async getSiteIdsFromUrl(
     url: string,

@@ -108,8 +108,8 @@ export class WebServices {
   }
 
   /**
-   * Compares the device's clock with that of the page's own server, which no browser hides. The quickest of its
-   * answers counts. The desktop program, which serves the page itself, sees the time of the sites.
+   * Reads the time of the page's own server. It stands in for that of sites whose `Date` header the browser
+   * hides. The desktop program can read the header of every site.
    */
   async measurePageServer(): Promise<void> {
     if (this.qx.$qxHost.isAvailable) return
