@@ -22,6 +22,12 @@ export async function openApplication(qx: Services, address = '#') {
   onTestFinished(() => close())
 }
 
+/** Mounts the application and waits for its first screen. If that opened later, it would replace the test's. */
+export async function openFirstScreen(qx: Services) {
+  await openApplication(qx)
+  await expect.poll(() => qx.$qxNavigation.current?.name).not.toBe('qx_login.init')
+}
+
 /** Mounts the application and signs in, once start-up can no longer replace the test's screens. */
 export async function openSignedIn(qx: Services, username?: string) {
   await openApplication(qx)

@@ -31,6 +31,13 @@ export function shownText(text: string | RegExp) {
   return page.getByText(text, { exact: true }).visible()
 }
 
+/** Scrolls to the end of a list. That loads a page only once the list has noticed that its end was out of sight. */
+export async function scrollToEnd() {
+  const end = document.querySelector('.qx-load-more')!
+  await new Promise((resolve) => new IntersectionObserver(resolve).observe(end))
+  end.scrollIntoView()
+}
+
 export function button(name: string | RegExp) {
   return page.getByRole('button', { name, exact: true })
 }

@@ -280,8 +280,10 @@ describe('the screens', () => {
     await expect.element(shownText('Not sent')).toBeVisible()
     await button('Info').click()
     // The entry ignores clicks while the list loads, as it does again after the failed attempt to send.
-    const synchronise = () => (button('Synchronize now').query() as HTMLElement | null)?.click()
-    await expect.poll(() => (synchronise(), button('OK').elements())).toHaveLength(1)
+    await vi.waitFor(() => {
+      ;(button('Synchronize now').query() as HTMLElement | null)?.click()
+      expect(button('OK').elements()).toHaveLength(1)
+    })
     await button('OK').click()
 
     await practiceSite.clearFaults()

@@ -5,6 +5,7 @@ import type { Services } from '@/kernel/services'
 import { openSignedIn } from '@/testing/application'
 import { bootForTest } from '@/testing/boot'
 import { practiceSite } from '@/testing/practice-site'
+import { scrollToEnd } from '@/testing/screens'
 import { forgetSites, signIn } from '@/testing/signed-in'
 
 const history = 3
@@ -21,7 +22,6 @@ async function openList() {
 
 const rowCount = () =>
   expect.poll(() => document.querySelectorAll('ion-item .qx-user-avatar').length)
-const loadMore = () => document.querySelector('.qx-load-more')
 
 /** Does not scroll to the button: that loads the page, too, and a busy button ignores clicks. */
 async function clickLoadMore() {
@@ -35,12 +35,10 @@ test('120 participants arrive in pages of 50 as the list is scrolled', async () 
   await openList()
   for (const shown of [50, 100]) {
     await rowCount().toBe(shown)
-    // Scrolling loads a page only once the list has noticed that its end was out of sight.
-    await new Promise((resolve) => new IntersectionObserver(resolve).observe(loadMore()!))
-    loadMore()?.scrollIntoView()
+    await scrollToEnd()
   }
   await rowCount().toBe(120)
-  expect(loadMore()).toBeNull()
+  expect(document.querySelector('.qx-load-more')).toBeNull()
 
   await page.getByRole('button', { name: 'Chen Wei' }).click()
   await expect.element(page.getByText('Roles: Student')).toBeVisible()

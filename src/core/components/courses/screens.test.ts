@@ -3,7 +3,7 @@ import { page, userEvent } from 'vitest/browser'
 import type { Services } from '@/kernel/services'
 import { bootForTest } from '@/testing/boot'
 import { practiceSite } from '@/testing/practice-site'
-import { button, openSignedIn, shownText, waitForState } from '@/testing/screens'
+import { button, openSignedIn, scrollToEnd, shownText, waitForState } from '@/testing/screens'
 import { forgetSites, signIn } from '@/testing/signed-in'
 import { qxCoursesEventCourseOptionsInvalidated, qxCoursesEventMyCoursesUpdated } from './constants'
 
@@ -41,10 +41,7 @@ test('search results come a page at a time, and a failed page can be loaded agai
   await expect.poll(rows).toBe(20)
   await practiceSite.fault({ on: 'search_courses', refuse: { errorcode: 'x', message: 'Busy' } })
   const asked = (await practiceSite.requests('search_courses')).length
-  const end = document.querySelector('.qx-load-more')!
-  // Scrolling loads a page only once the list has noticed that its end was out of sight.
-  await new Promise((resolve) => new IntersectionObserver(resolve).observe(end))
-  end.scrollIntoView()
+  await scrollToEnd()
   await expect.poll(() => practiceSite.requests('search_courses')).toHaveLength(asked + 1)
   await expect.element(button('Load more')).not.toHaveAttribute('aria-disabled')
   await expect.element(shownText('Busy')).not.toBeInTheDocument()

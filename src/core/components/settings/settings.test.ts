@@ -4,7 +4,7 @@ import '@/theme/theme.css'
 import type { Services } from '@/kernel/services'
 import { qxCoreEventOnlineStatusChanged } from '@/core/events'
 import type { PeriodicTask } from '@/core/background/cron'
-import { openApplication } from '@/testing/application'
+import { openFirstScreen } from '@/testing/application'
 import { bootForTest } from '@/testing/boot'
 import { practiceSite } from '@/testing/practice-site'
 import { forgetSites, signIn } from '@/testing/signed-in'
@@ -17,9 +17,7 @@ async function start() {
   qx = bootForTest()
   const hasWaitingWork = async () => waits
   qx.$qxCronDelegate.register('essays', { execute: send, hasWaitingWork, getInterval: () => 1e9 })
-  await openApplication(qx)
-  // The application's first screen, if it opened late, would replace that of the test.
-  await expect.poll(() => qx.$qxNavigation.current?.name).not.toBe('qx_login.init')
+  await openFirstScreen(qx)
 }
 
 const heading = (name: string) => expect.element(page.getByRole('heading', { name, level: 1 }))

@@ -8,7 +8,7 @@ import type { Services } from '@/kernel/services'
 import { useServices } from '@/kernel/vue'
 import { core } from '@/core'
 import QxPage from '@/core/ui/page/QxPage.vue'
-import { openApplication } from '@/testing/application'
+import { openFirstScreen } from '@/testing/application'
 import { bootForTest } from '@/testing/boot'
 import { practiceSite } from '@/testing/practice-site'
 import { forgetSites, signIn } from '@/testing/signed-in'
@@ -68,9 +68,7 @@ async function start(width: number, config = {}) {
     },
     900,
   )
-  await openApplication(qx)
-  // The application's first screen, if it opened late, would replace that of the test.
-  await expect.poll(() => qx.$qxNavigation.current?.name).not.toBe('qx_login.init')
+  await openFirstScreen(qx)
   await signIn(qx)
   await qx.$qxLoginHelper.goToSiteInitialPage()
 }

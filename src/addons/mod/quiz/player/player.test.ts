@@ -490,12 +490,12 @@ test('nothing can be typed while the hand-in is tried again, unless a teacher gi
   app.passTime(302)
   await press('OK')
   await see(/^Your answers are still on their way/)
-  const question = shownText('What is the green pigment of leaves called?')
-  expect(question.query()).toBeNull()
+  const question = 'What is the green pigment of leaves called?'
+  expect(shownText(question).query()).toBeNull()
   await practiceSite.change({ quizzes: { 5: { settings: { timelimit: 1200 } } } })
   app.goOnline()
   // The next try may come only after five seconds.
-  await expect.element(question.first(), { timeout: 15_000 }).toBeVisible()
+  await see(question, 15_000)
   await type(1, 'carotene')
   await next(3)
   expect((await attemptOnSite()).responses[0]).toEqual({ answer: 'carotene' })
@@ -579,11 +579,7 @@ test.each([true, false])(
     app.passTime(302)
     await press('OK')
     app.goOnline()
-    await expect
-      .element(shownText(/^Your answers arrived after the time.*“chlorophyll”$/).first(), {
-        timeout: 15_000,
-      })
-      .toBeVisible()
+    await see(/^Your answers arrived after the time.*“chlorophyll”$/, 15_000)
     await press('OK')
     await waitForState(app.qx, forbidsReview ? 'site.mod_quiz' : 'site.mod_quiz-review')
   },
@@ -611,9 +607,7 @@ test('what never arrived is not taken for sent when the site has ended the attem
   const finished = { timefinish: timestart + 300, state: 'finished' }
   await practiceSite.change({ quizAttempts: { 1: finished } })
   await practiceSite.clearFaults()
-  await expect
-    .element(shownText(/^Your answers arrived after the time/).first(), { timeout: 15_000 })
-    .toBeVisible()
+  await see(/^Your answers arrived after the time/, 15_000)
 })
 
 test('an attempt that another window has handed in is left, though that could not be read at first', async () => {
@@ -626,11 +620,7 @@ test('an attempt that another window has handed in is left, though that could no
   app.passTime(302)
   await see(/^The time is up/)
   await practiceSite.clearFaults()
-  await expect
-    .element(shownText(/^Your answers arrived after the time.*“chlorophyll”$/).first(), {
-      timeout: 15_000,
-    })
-    .toBeVisible()
+  await see(/^Your answers arrived after the time.*“chlorophyll”$/, 15_000)
   await press('OK')
   await waitForState(app.qx, 'site.mod_quiz')
 })

@@ -5,7 +5,7 @@ import type { Params } from '@/kernel/navigation/states'
 import type { Services } from '@/kernel/services'
 import { qxCoreEventOnline, qxCoreEventSiteBack } from '@/core/events'
 import { timestamp } from '@/core/util/times'
-import { openApplication } from '@/testing/application'
+import { openFirstScreen } from '@/testing/application'
 import { bootForTest } from '@/testing/boot'
 import { practiceSite } from '@/testing/practice-site'
 import { forgetSites } from '@/testing/signed-in'
@@ -15,9 +15,7 @@ let qx: Services
 
 async function start() {
   qx = bootForTest()
-  await openApplication(qx)
-  // The application's first screen, if it opened late, would replace that of the test.
-  await expect.poll(() => qx.$qxNavigation.current?.name).not.toBe('qx_login.init')
+  await openFirstScreen(qx)
 }
 
 async function restart() {
