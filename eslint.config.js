@@ -44,6 +44,16 @@ const unnamedClocks = [
     "Say whose clock counts: `siteTime` for whatever meets a site's times, `performance.now()` for durations, `deviceTime` for the age of what the device has stored.",
 }))
 
+/** What nobody could read says nothing about the user's work. */
+const decisionsByIgnored = [
+  ":not(ExpressionStatement, ArrayExpression) > AwaitExpression > CallExpression[callee.property.name='catch'][arguments.0.callee.name='ignore']",
+  "VariableDeclarator > CallExpression[callee.property.name='catch'][arguments.0.callee.name='ignore']",
+].map((selector) => ({
+  selector,
+  message:
+    'The result of an ignored failure must not decide about work: let it reject, or use `lookUp`. If it only names or shows something, say so with `forDisplay`.',
+}))
+
 export default tseslint.config(
   { ignores: ['dist'] },
   tseslint.configs.recommended,
@@ -104,6 +114,13 @@ export default tseslint.config(
     files: ['src/{kernel,core,addons}/**'],
     ignores: ['**/*.test.ts', '**/{tour,bench,soak,testing}.ts', 'src/core/util/times.ts'],
     rules: { 'no-restricted-syntax': ['error', ...emptyCatches, ...unnamedClocks] },
+  },
+  {
+    files: ['src/**/{sync,player}/**'],
+    ignores: ['**/*.test.ts'],
+    rules: {
+      'no-restricted-syntax': ['error', ...emptyCatches, ...unnamedClocks, ...decisionsByIgnored],
+    },
   },
   {
     files: ['src/{kernel,core,addons}/**'],

@@ -4,7 +4,6 @@ import type { Services } from '@/kernel/services'
 import { isSwitchedOn } from './configuration'
 import type { HttpAnswer } from './http'
 import { changeDateLanguage } from './util/dates'
-import { asPassing } from './util/failures'
 import { matchLanguage, rightToLeft, toTag } from './util/language-tags'
 import { formatFloat } from './util/numbers'
 
@@ -60,7 +59,7 @@ export class Language {
 
   /** Rejects with the translation of a key, or with the key when it is unknown. */
   async translateAndReject(key: string, params?: TextParams): Promise<never> {
-    return Promise.reject(asPassing(await this.translate(key, params).catch(() => key)))
+    return Promise.reject(await this.translate(key, params).catch(() => key))
   }
 
   /** The translated keys that begin with `prefix`, in the order of the current language's file. */

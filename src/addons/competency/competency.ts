@@ -1,6 +1,6 @@
 import type { Services } from '@/kernel/services'
 import type { Site } from '@/core/sites/site'
-import { lookUp } from '@/core/util/failures'
+import { orNone } from '@/core/util/failures'
 import { qxaCompetencyStatusComplete } from './statuses'
 import type { CompetencySummary, CoursePage, Plan, PlanPage, UserCompetencyPage } from './wire'
 
@@ -41,7 +41,7 @@ export class Competencies {
     const id = siteId || this.qx.$qxSite.getId()
     const read = async () =>
       (await this.isPluginEnabled(id)) && this.getCourseCompetencies(courseId, id)
-    return (await lookUp(read())) ?? false
+    return orNone(read(), false)
   }
 
   async getLearningPlans(userId?: number, siteId?: string): Promise<Plan[]> {

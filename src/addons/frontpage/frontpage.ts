@@ -1,6 +1,7 @@
 import type { Services } from '@/kernel/services'
 import type { Site } from '@/core/sites/site'
-import { lookUp } from '@/core/util/failures'
+import { orNone } from '@/core/util/failures'
+import { rejectNotListed } from '@/core/util/refusal'
 
 export const frontpageFeature = '$qxSideMenuDelegate_qxaFrontpage'
 
@@ -21,8 +22,7 @@ export class Frontpage {
   }
 
   /**
-   * Resolves if the site home has something to show. Otherwise rejects: without a reason if it has nothing,
-   * and with the failure while the site cannot tell.
+   * Resolves if the site home has something to show. Otherwise rejects.
    */
   async isFrontpageAvailable(siteId?: string): Promise<void> {
     const site = await this.qx.$qxSitesManager.getSite(siteId)
@@ -35,9 +35,9 @@ export class Frontpage {
       {},
       site.getId(),
     )
-    const sections = await lookUp(reading)
-    if (!sections?.some(({ summary, modules }) => summary || modules?.length)) {
-      return Promise.reject()
+    const sections = await orNone(reading, [])
+    if (!sections.some(({ summary, modules }) => summary || modules?.length)) {
+      return rejectNotListed()
     }
   }
 }

@@ -2,7 +2,7 @@ import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import type { Site } from '@/core/sites/site'
 import type { PreSets } from '@/core/sites/types'
-import { lookUp } from '@/core/util/failures'
+import { orNone } from '@/core/util/failures'
 import { qxaMessagesPushSimulationComponent } from './constants'
 import { toMessage, type Message } from './records'
 import type { MessageQuery } from './wire'
@@ -51,7 +51,7 @@ export class MessageLists {
       limitfrom: fromRead,
       limitnum,
     })
-    return [...unread, ...((await lookUp(reading)) ?? [])]
+    return [...unread, ...(await orNone(reading, []))]
   }
 
   async #storeLastReceivedMessageIfNeeded(senderId: number, newest?: Message): Promise<void> {

@@ -6,7 +6,7 @@ import {
   qxCoreEventSiteUpdated,
 } from '@/core/events'
 import { qxCoreSettingsSyncOnlyOnWifi } from '@/core/settings'
-import { asRefusal } from '@/core/util/failures'
+import { Refusal } from '@/core/util/refusal'
 import { makeMachine, startOn } from '@/testing/machine'
 import { intervalOf, timeToNextRun, type PeriodicTask } from './cron'
 
@@ -181,7 +181,7 @@ test('what could not be sent while online is tried again within minutes, unless 
   const tasks = {
     fine: vi.fn(),
     failing: vi.fn(() => Promise.reject('The site is down for a moment.')),
-    refused: vi.fn(() => Promise.reject(asRefusal('This file is too large.'))),
+    refused: vi.fn(() => Promise.reject(new Refusal('This file is too large.'))),
   }
   for (const [name, catchUp] of Object.entries(tasks)) {
     qx.$qxCronDelegate.register(name, { execute: () => {}, catchUp })

@@ -1,6 +1,7 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import type { Services } from '@/kernel/services'
-import { asRefusal, refuseWrite } from '@/core/util/failures'
+import { refuseWrite } from '@/core/util/failures'
+import { Refusal } from '@/core/util/refusal'
 import { makeMachine, startOn } from '@/testing/machine'
 import type { Sender } from './sync-run'
 import type { SyncWarning } from './sync-warnings'
@@ -189,7 +190,7 @@ test('a run that partly fails keeps what did not arrive and still announces the 
 test.each([
   ['a programming error', new TypeError('No x')],
   ['the text of a failed upload', 'Error connecting to the server'],
-  ['a verdict on a read', asRefusal('No such forum')],
+  ['a verdict on a read', new Refusal('No such forum')],
 ])('%s keeps the record and reaches the caller', async (_, failure) => {
   const { sync } = begin()
   await sync.keep(news)

@@ -1,6 +1,6 @@
 import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
-import { lookUp } from '@/core/util/failures'
+import { orNone } from '@/core/util/failures'
 import type { Group } from './wire'
 
 const groupModeFunction = 'core_group_get_activity_groupmode'
@@ -117,10 +117,10 @@ export class Groups {
   ): Promise<Group[]> {
     const read = (course: number | { id: number }) => {
       const courseId = typeof course === 'object' ? course.id : course
-      return lookUp(this.getUserGroupsInCourse(courseId, refresh, siteId, userId))
+      return orNone(this.getUserGroupsInCourse(courseId, refresh, siteId, userId), [])
     }
     const found = await Promise.all(courses.map(read))
-    return found.flatMap((groups) => groups ?? [])
+    return found.flat()
   }
 
   async invalidateActivityGroupMode(cmId: number, siteId?: string): Promise<void> {

@@ -8,7 +8,7 @@ import {
   qxCoreEventRemoteAddonsLoaded,
   qxCoreEventSiteBack,
 } from '@/core/events'
-import { asRefusal } from '@/core/util/failures'
+import { Refusal } from '@/core/util/refusal'
 import { HandlerRegistry, type Handler } from './handler-registry'
 
 class Menu extends HandlerRegistry<Handler> {
@@ -66,7 +66,7 @@ test('a check without an answer decides nothing, and is repeated once the site i
   // Lets the registry's own first update pass, while there is no site.
   await menu.updateHandlers()
   use('one')
-  answer.mockRejectedValueOnce('No connection').mockRejectedValueOnce(asRefusal('Switched off'))
+  answer.mockRejectedValueOnce('No connection').mockRejectedValueOnce(new Refusal('Switched off'))
   await menu.updateHandlers()
   expect(keys()).toEqual([])
 

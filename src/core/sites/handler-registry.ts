@@ -220,7 +220,9 @@ export class HandlerRegistry<H extends Handler> {
       return !!handler && (!handler.isEnabled || !!(await handler.isEnabled()))
     } catch (failure) {
       logFailure(`Could not check whether '${key}' is enabled`, failure)
-      return isAnswer(failure) || isProgrammingError(failure) ? false : undefined
+      // A handler may also say no by rejecting with nothing.
+      const isNo = failure === undefined || isAnswer(failure) || isProgrammingError(failure)
+      return isNo ? false : undefined
     }
   }
 

@@ -6,6 +6,7 @@ import type {
   qxCoreUserNotFullySetup,
   qxCoreUserPasswordChangeForced,
 } from '@/core/constants'
+import type { Refusal } from '@/core/util/refusal'
 
 export type { SiteInfo } from './wire'
 
@@ -110,7 +111,7 @@ export interface CallOptions extends AnswerOptions {
 
 /** How a call without a token fails. */
 export interface AjaxError {
-  error: string
+  error: Refusal | string
   errorcode?: string
   /** 1: the function exists and failed; -1: the site lacks it; 0: unknown. */
   available: -1 | 0 | 1

@@ -6,7 +6,7 @@ import { qxCoreDontShowError } from '@/core/constants'
 import { decodeHTML } from '@/core/text/markup'
 import type { LoadingContent } from '@/core/ui/overlays/overlays'
 import type { Popup, PopupContent } from '@/core/ui/overlays/popup'
-import { isRefusal, textOfFailure } from '@/core/util/failures'
+import { isRefusal, textOfFailure, wordsFor } from '@/core/util/failures'
 
 export interface LoadingHandle {
   dismiss(): void
@@ -145,14 +145,14 @@ export class Dialogs {
     closeAfter(popup, autocloseTime)
   }
 
-  /** Shows an error if it is a string, or else the default (a language key). */
+  /** Shows an error if it is a text or a site's refusal, or else the default (a language key). */
   showErrorModalDefault(
     error: unknown,
     defaultError: string,
     needsTranslate = false,
     autocloseTime?: unknown,
   ) {
-    if (error && typeof error === 'string') {
+    if (wordsFor(error)) {
       this.showErrorModal(error, needsTranslate, autocloseTime)
     } else {
       logFailure('The user sees a default message', error)

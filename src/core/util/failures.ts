@@ -1,9 +1,10 @@
-import { isProgrammingError, logFailure } from '@/kernel/log'
+import { ignore, isProgrammingError, logFailure } from '@/kernel/log'
 import { isEmpty } from './records'
+import { Refusal } from './refusal'
 
 /** How a write to a site fails: refused by the site itself (`wserror`), or for any other reason. */
 export interface WriteFailure {
-  /** The failure as it came: usually a text, and absent when the site refused without a message. */
+  /** The failure as it came: a `Refusal`, a text, or nothing when the site refused without a message. */
   error?: unknown
   wserror: boolean
   /**
@@ -14,80 +15,67 @@ export interface WriteFailure {
 }
 
 /**
- * The texts with which sites have refused something, some with the `advice` of their `WriteFailure`. Failures
- * are plain strings, which cannot carry their origin.
- */
-const refusals = new Map<string, string | undefined>()
-
-/** Notes that a text stands for a refusal, and returns it. `advice` is explained in `WriteFailure`. */
-export function asRefusal(text: string, advice?: string): string {
-  refusals.set(text, advice)
-  return text
-}
-
-/** Notes that a text stands for a failure of our own, although a site may have refused in the same words. */
-export function asPassing(text: string): string {
-  refusals.delete(text)
-  return text
-}
-
-/** The texts with which a site was found not to offer a function: our own, or its own. */
-const absences = new Set<string>()
-
-/** Notes that a text says that the site does not offer what was called, and returns it. */
-export function asAbsence(text: string): string {
-  absences.add(text)
-  return text
-}
-
-/**
  * Whether the site itself refused a request. Callers give up the user's work on a refusal and keep
  * it on every other failure, so only what is known to be a refusal counts.
  */
 export function isRefusal(failure: unknown): boolean {
-  if (typeof failure === 'string') return !!failure && refusals.has(failure)
-  if (isWriteFailure(failure)) return failure.wserror
-  // The only records that may hold a site's refusal are the error records of the transport.
-  if (!isRecord(failure) || !(failure.error === true || 'errorcode' in failure)) return false
-  return isRefusal(textOfFailure(failure))
+  return isWriteFailure(failure) ? failure.wserror : findRefusal(failure)?.kind === 'refused'
 }
 
 /**
- * Whether a failed read is final: the site has refused it, lacks the function, or has no such thing (services
- * then reject with nothing). After any other failure a later try may succeed.
+ * Whether a failed read is final: the site has refused it, lacks the function, or lists no such thing. After
+ * any other failure a later try may succeed.
  */
 export function isAnswer(failure: unknown): boolean {
-  return failure === undefined || isRefusal(failure) || absences.has(textOfFailure(failure))
+  return isRefusal(failure) || (findRefusal(failure)?.kind ?? 'refused') !== 'refused'
+}
+
+/** The site's "no" in a failure: the failure itself, or the `error` of a record. */
+function findRefusal(failure: unknown): Refusal | undefined {
+  const error = isRecord(failure) && 'error' in failure ? failure.error : failure
+  return error instanceof Refusal ? error : undefined
 }
 
 /**
- * For a read that only guards or names something, such as a search for doubles. Resolves with nothing if the
- * site refuses the read or lacks the function, so that the main job goes on. Rejects only if the site cannot
- * be reached.
+ * For a read that only guards a write, such as a search for doubles. Resolves with nothing if the site says
+ * "no", so that the write decides. Rejects if nobody knows, as without a connection: then the work waits.
  */
-export async function lookUp<T>(read: Promise<T>): Promise<T | undefined> {
+export function lookUp<T>(read: Promise<T>): Promise<T | undefined> {
+  return orNone<T | undefined>(read, undefined)
+}
+
+/** Like `lookUp`, where what a site refuses to show counts as `none`, such as an empty list. */
+export async function orNone<T>(read: Promise<T>, none: T): Promise<T> {
   try {
     return await read
   } catch (failure) {
     if (!isAnswer(failure)) throw failure
-    logFailure('A look-up found nothing', failure)
-    return undefined
+    logFailure('The site has nothing to show', failure)
+    return none
   }
+}
+
+/** A read that only names or shows something: the rest goes on without it. Nothing may be sent by its result. */
+export function forDisplay<T>(attempt: string, read: Promise<T>): Promise<T | undefined> {
+  return read.catch(ignore(attempt))
 }
 
 /**
  * Whether the site answers a read, where only that tells if the user has a feature. Rejects while the
  * site cannot be reached: that is no "no", and is asked again.
  */
-export async function isGranted(read: Promise<unknown>): Promise<boolean> {
-  return !!(await lookUp(read.then(() => true)))
+export function isGranted(read: Promise<unknown>): Promise<boolean> {
+  return orNone(
+    read.then(() => true),
+    false,
+  )
 }
 
 /** Classifies any failure. One that is a `WriteFailure` already stays as it is. */
 export function toWriteFailure(failure: unknown): WriteFailure {
   if (isWriteFailure(failure)) return failure
   logFailure('A write failed', failure)
-  const advice = typeof failure === 'string' ? refusals.get(failure) : undefined
+  const advice = findRefusal(failure)?.advice
   return { error: failure, wserror: isRefusal(failure), ...(advice && { advice }) }
 }
 
@@ -98,7 +86,7 @@ export function failWrite(failure: unknown): Promise<never> {
 
 /** Fails a write whose answer says no, such as by a warning. `advice` is explained in `WriteFailure`. */
 export function refuseWrite(message?: string, advice?: string): Promise<never> {
-  const error = message && asRefusal(message, advice)
+  const error = message && new Refusal(message, 'refused', advice)
   const failure: WriteFailure = { error, wserror: true, advice }
   return Promise.reject(failure)
 }
@@ -134,6 +122,11 @@ export function textOfFailure(failure: unknown): string {
   } catch {
     return String(failure)
   }
+}
+
+/** The words that a failure has for the user; empty for a record, an error, or nothing. */
+export function wordsFor(failure: unknown): string {
+  return typeof failure === 'string' || failure instanceof Refusal ? String(failure) : ''
 }
 
 export function isWriteFailure(failure: unknown): failure is WriteFailure {

@@ -89,14 +89,13 @@ export class Assign extends ActivityService<Assignment> {
     return { canviewsubmissions: true, submissions: first.submissions.map(withFileTimes) }
   }
 
-  /** A user's status, by default the signed-in one's. Rejects without a reason if the function is missing. */
+  /** A user's status, by default the signed-in one's. */
   async getSubmissionStatus(
     assignid: number,
     userid = 0,
     { isBlind, isOpening, ...how }: StatusReading = {},
   ): Promise<SubmissionStatus> {
     const site = await this.site(how.siteId)
-    if (!site.wsAvailable(statusFunction)) return Promise.reject()
     const isOwn = !userid || userid === site.getUserId()
     const key = userid
       ? cacheKeys.status(assignid, userid, isBlind)

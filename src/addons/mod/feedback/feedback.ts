@@ -2,7 +2,7 @@ import { ActivityService, type Reading } from '@/core/components/course/activity
 import type { Amendments } from '@/core/sites/types'
 import type { Answer } from '@/core/sites/wire'
 import { decodeHTML } from '@/core/text/markup'
-import { lookUp } from '@/core/util/failures'
+import { orNone } from '@/core/util/failures'
 import { allPromises, collect, promiseWorks } from '@/core/util/promises'
 import { objectToArrayOfObjects } from '@/core/util/records'
 import { qxaModFeedbackComponent } from './constants'
@@ -63,8 +63,8 @@ export class Feedback extends ActivityService<FeedbackRecord> {
     const method = 'mod_feedback_get_current_completed_tmp'
     const reading = this.#read(method, id, 'completedtime:', how)
     // Without an open form, the site refuses or names none. Any other failure tells nothing, and so rejects.
-    const answer = await lookUp(reading)
-    return answer?.feedback?.timemodified ?? 0
+    const answer = await orNone(reading, {})
+    return answer.feedback?.timemodified ?? 0
   }
 
   /** The user's last submission. The site refuses when there is none. */

@@ -3,7 +3,7 @@ import { withTimes } from '@/core/filepool/ids'
 import { siteTime } from '@/core/sites/time'
 import type { Amendments } from '@/core/sites/types'
 import { decodeHTML, escapeHTML, replaceNewLines, toPlainLines } from '@/core/text/markup'
-import { confirmWrite, toWriteFailure } from '@/core/util/failures'
+import { confirmWrite, toWriteFailure, wordsFor } from '@/core/util/failures'
 import { allPromises, collect } from '@/core/util/promises'
 import { objectToArrayOfObjects, withNumbers } from '@/core/util/records'
 import {
@@ -112,7 +112,7 @@ export class Glossary extends ActivityService<GlossaryRecord> {
       const { error, wserror } = toWriteFailure(failure)
       const text = toPlainLines(definition).replaceAll('<', '&lt;')
       const cleaned = replaceNewLines(text, '<br>')
-      if (!wserror || error !== invalidParameter || cleaned === definition) throw failure
+      if (!wserror || wordsFor(error) !== invalidParameter || cleaned === definition) throw failure
       return this.addEntryOnline({ ...entry, definition: cleaned }, attachId, siteId)
     }
   }

@@ -2,7 +2,7 @@ import type { Services } from '@/kernel/services'
 import type { Answers } from '@/core/components/question/answers'
 import type { CallParams, Subject } from '@/core/sites/types'
 import type { Answer } from '@/core/sites/wire'
-import { asRefusal } from '@/core/util/failures'
+import { Refusal } from '@/core/util/refusal'
 import { objectToArrayOfObjects } from '@/core/util/records'
 import { qxaModQuizComponent } from './constants'
 import type { AttemptRecord, Warned } from './wire'
@@ -80,7 +80,7 @@ export class QuizOnline {
     const site = await this.qx.$qxSitesManager.getSite(siteId)
     const answer: Answer<Name> = await site.write(method, params, { mayEmptyTexts: true, changes })
     const [warning] = (answer as Warned).warnings ?? []
-    return warning ? Promise.reject(asRefusal(warning.message)) : answer
+    return warning ? Promise.reject(new Refusal(warning.message)) : answer
   }
 }
 

@@ -4,6 +4,7 @@ import { ModulePrefetchHandler } from '@/core/components/course/prefetch/handler
 import type { Place } from '@/core/components/course/types'
 import { ignoreMissing } from '@/core/files/errors'
 import { accountIdOf } from '@/core/sites/fresh-view'
+import { wordsFor } from '@/core/util/failures'
 import { completeAll, promiseWorks } from '@/core/util/promises'
 import { qxaModScormComponent } from './constants'
 import { installWorker } from './frame/install-worker'
@@ -146,7 +147,7 @@ export class ScormPrefetch extends ModulePrefetchHandler {
         await blocks.untilUnblocked(this.component, scorm.id, accountIdOf(siteId))
       })
     } catch (error) {
-      if (typeof error === 'string' && error) throw error
+      if (wordsFor(error)) throw error
       ignore('download a SCORM package')(error)
       throw language.instant('qxa.mod_scorm.errordownloadscorm', { name: scorm.name })
     } finally {

@@ -4,6 +4,7 @@ import type { Services } from '@/kernel/services'
 import { qxCoreEventCompletionModuleViewed } from '@/core/events'
 import type { Site } from '@/core/sites/site'
 import type { PreSets } from '@/core/sites/types'
+import { Refusal } from '@/core/util/refusal'
 import { InFlight } from '@/core/util/in-flight'
 import { promiseWorks } from '@/core/util/promises'
 import { isFalseOrZero, isSameJson } from '@/core/util/records'
@@ -383,7 +384,7 @@ function toModule(record: CourseModule): CourseModule {
 }
 
 async function basicInfoOf({ cm, warnings }: BasicInfoAnswer): Promise<ModuleBasicInfo> {
-  return cm && !warnings?.length ? cm : Promise.reject()
+  return cm && !warnings?.length ? cm : Promise.reject(new Refusal(warnings?.[0]?.message ?? ''))
 }
 
 declare module '@/kernel/services' {

@@ -8,6 +8,7 @@ import {
 } from '@/core/constants'
 import { buildMessage, escapeHTML } from '@/core/text/markup'
 import { qxLabelled, qxListed } from '@/core/ui/filters'
+import { wordsFor } from '@/core/util/failures'
 import { settleAll } from '@/core/util/promises'
 import type { ModulesStatus } from './prefetch/delegate'
 import type { CourseSection } from './types'
@@ -60,9 +61,7 @@ export async function completeDownloads(downloads: Iterable<PromiseLike<unknown>
 export function describeMissing(qx: Services, { missing }: IncompleteDownload): string {
   const { $qxLang: language, $qxText: text } = qx
   const unexplained = language.instant('qx.core.errordownloading')
-  const byReason = Map.groupBy(missing, ({ reason }) =>
-    reason && typeof reason === 'string' ? reason : unexplained,
-  )
+  const byReason = Map.groupBy(missing, ({ reason }) => wordsFor(reason) || unexplained)
   const lines = [...byReason].map(([reason, modules]) => {
     const names = modules.map(({ name }) => escapeHTML(text.plain(name)))
     return qxLabelled(qx, qxListed(qx, names), reason)

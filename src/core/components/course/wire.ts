@@ -92,7 +92,7 @@ export interface UpdatesAnswer {
 
 export interface BasicInfoAnswer {
   cm?: ModuleBasicInfo
-  warnings?: unknown[]
+  warnings?: { message: string }[]
 }
 
 declare module '../../sites/wire.ts' {

@@ -1,7 +1,7 @@
 import { ignore, logFailure } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import { userConfirms } from '@/core/util-service/confirm'
-import { isGranted } from '@/core/util/failures'
+import { isGranted, wordsFor } from '@/core/util/failures'
 import { promiseWorks } from '@/core/util/promises'
 import type { LinkParams } from '../contentlinks/handler'
 import { qxCoursesEventMyCoursesUpdated } from './constants'
@@ -79,7 +79,7 @@ export class CourseEntrance {
   async #offerBrowser(reason: unknown) {
     const { $qxLang: language, $qxSite: site } = this.qx
     const isAgreed = await userConfirms(this.qx, 'qx.core.twoparagraphs', {
-      p1: reason && typeof reason === 'string' ? reason : language.instant('qx.courses.notenroled'),
+      p1: wordsFor(reason) || language.instant('qx.courses.notenroled'),
       p2: language.instant('qx.core.confirmopeninbrowser'),
     })
     if (isAgreed) await site.openInBrowserWithAutoLogin(this.url)

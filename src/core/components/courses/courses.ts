@@ -3,6 +3,7 @@ import type { Services } from '@/kernel/services'
 import type { Site } from '@/core/sites/site'
 import type { CallParams, PreSets } from '@/core/sites/types'
 import { isRefusal } from '@/core/util/failures'
+import { rejectNotListed } from '@/core/util/refusal'
 import { InFlight } from '@/core/util/in-flight'
 import { withNumbers } from '@/core/util/records'
 import {
@@ -70,7 +71,7 @@ export class Courses {
     const read = () => this.getUserCourses(preferCache, site)
     const courses = await this.#reads.join(`${site}:${preferCache}`, read)
     const course = courses.find((course) => course.id === Number(id))
-    return course ? structuredClone(course) : Promise.reject()
+    return course ? structuredClone(course) : rejectNotListed()
   }
 
   /** @deprecated Use `getUserCourse`. */
@@ -99,7 +100,7 @@ export class Courses {
   /** A course by its id, also one in which the user is not enrolled, if they may read it. */
   async getCourse(id: number, siteId?: string): Promise<Course> {
     const courses = await this.getCourses([id], siteId)
-    return courses[0] ?? Promise.reject()
+    return courses[0] ?? rejectNotListed()
   }
 
   /** The courses with a value in one field; without a field, every course of the site. */

@@ -2,6 +2,7 @@ import { shallowReactive } from 'vue'
 import { ignore, logFailure } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import type { TransferProgress, UploadedFile } from '@/core/sites/types'
+import { wordsFor } from '@/core/util/failures'
 import { promiseWorks } from '@/core/util/promises'
 import { checkSize, confirmUploadFile, mustBeOnline } from './checks'
 import { nameOfPath } from './names'
@@ -67,8 +68,7 @@ function percentOf({ loaded, total, lengthComputable }: TransferProgress): numbe
 }
 
 function askToRetry({ $qxLang: language, $qxUtil: util }: Services, failure: unknown) {
-  const hasText = typeof failure === 'string' && failure
-  const message = hasText ? failure : language.instant('qx.fileuploader.errorwhileuploading')
+  const message = wordsFor(failure) || language.instant('qx.fileuploader.errorwhileuploading')
   const okText = language.instant('qx.core.retry')
   return promiseWorks(util.showConfirm(message, language.instant('qx.core.error'), { okText }))
 }

@@ -3,6 +3,7 @@ import type { Services } from '@/kernel/services'
 import type { Site } from '@/core/sites/site'
 import type { PreSets } from '@/core/sites/types'
 import { isGranted } from '@/core/util/failures'
+import { rejectNotListed } from '@/core/util/refusal'
 import { moduleItemsOf } from './report'
 import type { GradeItem, GradesTable, UserGrades } from './wire'
 
@@ -39,7 +40,7 @@ export class Grades {
     const userid = userId || site.getUserId()
     const options = preSets(tableKey(courseid, userid), ignoreCache)
     const { tables } = await site.read(tableFunction, { courseid, userid }, options)
-    return tables?.[0] ?? Promise.reject()
+    return tables?.[0] ?? rejectNotListed()
   }
 
   async getGradeItems(
@@ -54,7 +55,7 @@ export class Grades {
     const params = { courseid, userid, groupid: groupId || 0 }
     const options = preSets(itemsKey(courseid, userid, groupId), ignoreCache)
     const { usergrades } = await site.read(itemsFunction, params, options)
-    return usergrades?.[0] ?? Promise.reject()
+    return usergrades?.[0] ?? rejectNotListed()
   }
 
   /** The grades of one activity, from the grade items or else from the table. Rejects if there are none. */
@@ -67,7 +68,7 @@ export class Grades {
     ignoreCache = false,
   ): Promise<GradeItem[]> {
     const id = (await this.#site(siteId)).getId()
-    const some = (items: GradeItem[]) => (items.length ? items : Promise.reject())
+    const some = (items: GradeItem[]) => (items.length ? items : rejectNotListed())
     const fromItems = async () => {
       const { gradeitems = [] } = await this.getGradeItems(
         courseId,

@@ -1,6 +1,7 @@
 import { logFailure } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import { getUrlProtocol } from '@/core/text/addresses'
+import { wordsFor } from '@/core/util/failures'
 import {
   qxCoreEventInAppBrowserExit,
   qxCoreEventInAppBrowserLoadStart,
@@ -74,7 +75,7 @@ export class BrowserEvents {
       if (hasStayed) await this.#continueAfterLogin(siteId, target)
     } catch (error) {
       logFailure('Could not finish an SSO login', error)
-      if (error && typeof error === 'string') util.showErrorModal(error)
+      if (wordsFor(error)) util.showErrorModal(error)
     } finally {
       loading.dismiss()
       app.finishSSOAuthentication()

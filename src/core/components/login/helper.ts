@@ -11,6 +11,7 @@ import { readNewUser } from '@/core/sites/sign-in/token-endpoint'
 import type { Site } from '@/core/sites/site'
 import type { IdentityProvider, PublicConfig } from '@/core/sites/types'
 import { userConfirms } from '@/core/util-service/confirm'
+import { wordsFor } from '@/core/util/failures'
 import { promiseWorks, within } from '@/core/util/promises'
 import { extractUrlParams, isSameSite } from '@/core/util/urls'
 import {
@@ -330,8 +331,8 @@ export class LoginHelper {
 
   /** Shows why the token request failed, or opens the page for a forced password change. */
   treatUserTokenError(siteUrl: string, error: unknown) {
-    const refusal = error as { error?: string; errorcode?: string } | string | undefined
-    if (typeof refusal === 'string') this.qx.$qxUtil.showErrorModal(refusal)
+    const refusal = error as { error?: string; errorcode?: string } | undefined
+    if (wordsFor(error)) this.qx.$qxUtil.showErrorModal(error)
     else if (refusal?.errorcode === 'forcepasswordchangenotice') {
       void this.openChangePassword(siteUrl, refusal.error ?? '')
     } else this.qx.$qxUtil.showErrorModalDefault(refusal?.error ?? error, 'qx.core.unexpectederror')

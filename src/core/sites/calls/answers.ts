@@ -8,7 +8,7 @@ import {
 } from '@/core/constants'
 import type { Language } from '@/core/language'
 import { hasUnicodeData } from '@/core/text/characters'
-import { asAbsence, asRefusal } from '@/core/util/failures'
+import { Refusal } from '@/core/util/refusal'
 import { deprecatedFunctions, qxCoreWSPrefix } from '../wire'
 import { answerShapes, type AnswerShape } from './answer-shapes'
 import type { AjaxError, AnswerOptions, CallParams, ErrorMarker, UploadedFile } from '../types'
@@ -16,12 +16,8 @@ import type { AjaxError, AnswerOptions, CallParams, ErrorMarker, UploadedFile } 
 export type Failure =
   /** The language key of one of our own texts. */
   | { failureKey: string }
-  /** An error marker, or a message of the site that says nothing about what was sent. */
-  | { failure: string | ErrorMarker }
-  /** The site's message that it does not offer the function to this account. */
-  | { absence: string }
-  /** The site's verdict on what was sent. `advice` is explained in `WriteFailure`. */
-  | { refusal: string; advice?: string }
+  /** The site's "no", an error marker, or a message of the site that says nothing about what was sent. */
+  | { failure: Refusal | ErrorMarker | string }
 
 export type Outcome<T = unknown> = { answer: T } | Failure
 
@@ -69,10 +65,9 @@ export function judgeSyncAnswer(
   options: AnswerOptions,
   params: CallParams,
 ): Outcome {
-  return judge(body, options, params, (answer) => {
-    const failure = explainException(answer, {})
-    return 'refusal' in failure ? failure : { failure: answer.message ?? '' }
-  })
+  return judge(body, options, params, ({ message, errorcode = '' }) => ({
+    failure: message || errorcode,
+  }))
 }
 
 function judge(
@@ -131,11 +126,11 @@ export function explainCode(errorcode: string, message: string): Failure {
   if (Object.hasOwn(localTexts, errorcode)) return { failureKey: localTexts[errorcode] }
   if (Object.hasOwn(markers, errorcode)) return { failure: markers[errorcode] }
   const text = message || errorcode
-  if (errorcode === 'accessexception') return { absence: text }
-  // The advice keeps the work: a teacher may show the activity again, or enrol the user again.
+  if (errorcode === 'accessexception') return { failure: new Refusal(text, 'not-offered') }
+  // With an advice the refused work stays on the device: a teacher may show the activity again, or enrol the user.
   if (errorcode === 'requireloginerror')
-    return { refusal: text, advice: 'qx.core.warningtextrefused' }
-  return siteTroubles.includes(errorcode) ? { failure: text } : { refusal: text }
+    return { failure: new Refusal(text, 'refused', 'qx.core.warningtextrefused') }
+  return { failure: siteTroubles.includes(errorcode) ? text : new Refusal(text) }
 }
 
 /** Classifies the answer to an upload. Outside 2xx nothing is a verdict on the file. */
@@ -143,7 +138,7 @@ export function judgeUpload(status: number, text: string): Outcome<UploadedFile>
   const outcome = judgeUploadBody(text)
   if (status >= 200 && status < 300) return outcome
   const isAccountState =
-    'failure' in outcome && Object.values<string>(markers).includes(outcome.failure)
+    'failure' in outcome && Object.values<unknown>(markers).includes(outcome.failure)
   return isAccountState ? outcome : noConnection
 }
 
@@ -171,7 +166,7 @@ interface AjaxAnswer {
   exception?: { message?: string; errorcode?: string }
 }
 
-type AjaxOutcome = { answer: unknown } | { error: string | undefined; errorcode: string }
+type AjaxOutcome = { answer: unknown } | { error?: Refusal | string; errorcode: string }
 
 const noAnswer: AjaxOutcome = { error: undefined, errorcode: '' }
 
@@ -181,12 +176,18 @@ export function judgeAjaxAnswer(body: unknown, responseExpected = true): AjaxOut
   if (!Array.isArray(answers)) {
     // The site answers a list, or a single record if it refuses all calls together.
     const { error, errorcode = '' } = (answers ?? {}) as ErrorAnswer
-    return error ? { error: String(error), errorcode } : noAnswer
+    return error ? explainAjaxError(errorcode, String(error)) : noAnswer
   }
   const [first] = answers as (AjaxAnswer | undefined)[]
   if (!first) return noAnswer
   if (!first.error) return { answer: first.data }
-  return { error: first.exception?.message, errorcode: first.exception?.errorcode ?? '' }
+  return explainAjaxError(first.exception?.errorcode, first.exception?.message)
+}
+
+function explainAjaxError(errorcode = '', message = ''): AjaxOutcome {
+  const explained = errorcode && message ? explainCode(errorcode, message) : noConnection
+  const isRefused = 'failure' in explained && explained.failure instanceof Refusal
+  return { error: isRefused ? explained.failure : message, errorcode }
 }
 
 /** Whether a function without a token exists on a site, judging by its error code. */
@@ -195,15 +196,9 @@ export function availabilityOf(errorcode: string): AjaxError['available'] {
   return errorcode ? 1 : 0
 }
 
-/** The text of a failure, from which `isRefusal` and `isAnswer` tell what it was. */
-export function describeFailure(failure: Failure, language: Language): string {
-  if ('failureKey' in failure) return language.instant(failure.failureKey)
-  if ('absence' in failure) return asAbsence(failure.absence)
-  return 'refusal' in failure ? asRefusal(failure.refusal, failure.advice) : failure.failure
-}
-
-/** Rejects with the text of a failure. Waits for the language files if they are still loading. */
+/** Rejects with a failure, our own texts translated. Waits for the language files if they are still loading. */
 export function rejectWith(failure: Failure, language: Language): Promise<never> {
-  if ('failureKey' in failure) return language.translateAndReject(failure.failureKey)
-  return Promise.reject(describeFailure(failure, language))
+  return 'failureKey' in failure
+    ? language.translateAndReject(failure.failureKey)
+    : Promise.reject(failure.failure)
 }

@@ -18,8 +18,9 @@ import {
   qxCoreEventUserDeleted,
   qxCoreEventUserNotFullySetup,
 } from '@/core/events'
-import { asAbsence, isAnswer, isRefusal, textOfFailure } from '@/core/util/failures'
-import { within } from '@/core/util/promises'
+import { isAnswer, isRefusal, textOfFailure } from '@/core/util/failures'
+import { Refusal } from '@/core/util/refusal'
+import { promiseWorks, within } from '@/core/util/promises'
 import { isSameJson } from '@/core/util/records'
 import { deviceTime } from '@/core/util/times'
 import { RefusedCharacters } from './refused-characters'
@@ -208,19 +209,12 @@ export class SiteRequests {
     const name = this.#offeredName(method)
     if (!name) return this.#rejectUnavailable()
     return this.call<T>(name, data, preSets).catch(async (failure) => {
-      if (!isRefusal(failure) || !(await this.#isAccountRefused())) return Promise.reject(failure)
-      // `isRefusal` knows a refusal by its text. With "Error:" in front it does not, and the work is kept.
-      const title = this.qx.$qxLang.instant('qx.core.error')
-      return Promise.reject(`${title}: ${textOfFailure(failure)}`)
+      // The site may refuse the whole account, as that of a suspended user. Then it refuses its own information,
+      // too, and the refusal is no verdict on what was sent. As a plain text it keeps the work.
+      const isVerdict =
+        isRefusal(failure) && (await promiseWorks(this.#send(siteInfoFunction, {}, {}, true)))
+      return Promise.reject(isRefusal(failure) && !isVerdict ? textOfFailure(failure) : failure)
     })
-  }
-
-  /**
-   * Whether the site refuses even its own information, as to a suspended user. Then a refusal is no verdict
-   * on what was sent.
-   */
-  #isAccountRefused(): Promise<boolean> {
-    return this.#send(siteInfoFunction, {}, {}, true).then(() => false, isRefusal)
   }
 
   /** Calls a function without checking that the site offers it. */
@@ -254,7 +248,7 @@ export class SiteRequests {
   #rejectUnavailable(): Promise<never> {
     return this.qx.$qxLang
       .translateAndReject('qx.core.wsfunctionnotavailable')
-      .catch((text: string) => Promise.reject(asAbsence(text)))
+      .catch((text: string) => Promise.reject(new Refusal(text, 'not-offered')))
   }
 
   async #send<T>(method: string, data: CallParams, preSets: PreSets, shared: boolean): Promise<T> {

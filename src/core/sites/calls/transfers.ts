@@ -4,7 +4,7 @@ import type { Services } from '@/kernel/services'
 import type { FileEntry } from '@/core/files/entries'
 import { ignoreMissing } from '@/core/files/errors'
 import { getExtension, getFileExtension, removeExtension } from '@/core/files/mime'
-import { asRefusal } from '@/core/util/failures'
+import { Refusal } from '@/core/util/refusal'
 import { contentTooLarge, judgeUpload, rejectWith } from './answers'
 import type { TransferProgress, UploadedFile, UploadOptions, UploadTarget } from '../types'
 import { checkReceivedFile, type ListedFile } from './received-file'
@@ -106,7 +106,7 @@ export function uploadFile(
     const answer = await responses.follow(request, (received) => !!received)
     if (!answer) return language.translateAndReject('qx.core.serverconnection')
     if (answer.responseCode === contentTooLarge) {
-      return Promise.reject(asRefusal(language.instant('qx.fileuploader.errortoolarge')))
+      return Promise.reject(new Refusal(language.instant('qx.fileuploader.errortoolarge')))
     }
     const outcome = judgeUpload(answer.responseCode, answer.response)
     return 'answer' in outcome ? outcome.answer : rejectWith(outcome, language)

@@ -2,13 +2,11 @@ import type { Job } from '@/kernel/job'
 import { ignore, logFailure, type Logger } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import type { HttpAnswer } from '@/core/http'
-import { asRefusal } from '@/core/util/failures'
+import { Refusal } from '@/core/util/refusal'
 import { param } from '@/core/util/form'
 import { InFlight } from '@/core/util/in-flight'
 import {
   contentTooLarge,
-  describeFailure,
-  explainCode,
   judgeAjaxAnswer,
   judgeAnswer,
   judgeSyncAnswer,
@@ -86,7 +84,7 @@ export class WebServices {
       if (!(error instanceof EmptyTextError)) throw error
       // Counts as a refusal: the site would refuse the emoji again. The advice keeps the work on the device.
       const text = this.qx.$qxLang.instant('qx.core.unicodenotsupportedcleanerror')
-      return Promise.reject(asRefusal(text, 'qx.core.warningemojirefused'))
+      return Promise.reject(new Refusal(text, 'refused', 'qx.core.warningemojirefused'))
     }
     const form = param({ ...params, wstoken: options.wstoken })
     const request = () => this.#post<T>(form, params, options)
@@ -135,7 +133,8 @@ export class WebServices {
       const request = { method: 'POST', url: endpoint(options.siteurl), data: params } as const
       const outcome = judgeSyncAnswer(this.qx.$qxHttp.requestSync(request).data, options, params)
       if ('answer' in outcome) return outcome.answer as T
-      return { error: true, message: describeFailure(outcome, this.qx.$qxLang) }
+      if ('failureKey' in outcome) return this.#syncError(outcome.failureKey)
+      return { error: true, message: String(outcome.failure) }
     } catch (failure) {
       logFailure('A synchronous call failed', failure)
       const { data = '' } = failure as HttpAnswer
@@ -166,7 +165,6 @@ export class WebServices {
     const { error, errorcode } = outcome
     const available = availabilityOf(errorcode)
     if (!error) return this.#ajaxError('qx.core.serverconnection', available)
-    if (errorcode && 'refusal' in explainCode(errorcode, error)) asRefusal(error)
     const reason: AjaxError = { error, errorcode, available }
     return Promise.reject(reason)
   }
@@ -282,7 +280,7 @@ export class WebServices {
     // a passing failure, and the work waits.
     if (answer.status === contentTooLarge && !options.mayEmptyTexts) {
       const text = this.qx.$qxLang.instant('qx.core.errortexttoolarge')
-      return Promise.reject(asRefusal(text, 'qx.core.warningtextrefused'))
+      return Promise.reject(new Refusal(text, 'refused', 'qx.core.warningtextrefused'))
     }
     if (!isSuccess(answer)) return this.#reject('qx.core.serverconnection')
     const siteTime = Date.parse(answer.headers.date ?? '')

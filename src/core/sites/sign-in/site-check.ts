@@ -2,6 +2,7 @@ import { logFailure } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import type { HttpAnswer } from '@/core/http'
 import { addOrRemoveWWW } from '@/core/text/addresses'
+import { wordsFor } from '@/core/util/failures'
 import { formatURL } from '@/core/util/urls'
 import type { Site } from '../site'
 import { isBusy, probeSite, type SiteRefusal } from './token-endpoint'
@@ -144,7 +145,7 @@ async function readConfig(qx: Services, site: Site): Promise<PublicConfig | unde
   } catch (reason) {
     logFailure('A site has no public configuration', reason)
     const { available, error } = reason as AjaxError
-    if (available === 1) throw { error } satisfies Failure
+    if (available === 1) throw { error: String(error) } satisfies Failure
     return undefined
   }
   const obstacle = findObstacle(config)
@@ -155,5 +156,5 @@ async function readConfig(qx: Services, site: Site): Promise<PublicConfig | unde
 
 function toFailure(reason: unknown): Failure {
   logFailure('A site address cannot be used', reason)
-  return typeof reason === 'string' ? { error: reason } : ((reason as Failure) ?? {})
+  return wordsFor(reason) ? { error: wordsFor(reason) } : ((reason as Failure) ?? {})
 }

@@ -1,6 +1,7 @@
 import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import { siteTime } from '@/core/sites/time'
+import { isRefusal, isAnswer, wordsFor } from '@/core/util/failures'
 import {
   qxaModAssignAttemptReopenMethodNone,
   qxaModAssignSubmissionStatusNew,
@@ -130,11 +131,11 @@ async function readStatus(
   try {
     return { status: await assigns.getSubmissionStatus(assign.id, userId, { isBlind: !!blindId }) }
   } catch (failure) {
-    if (failure === 'error/nopermission') {
+    if (wordsFor(failure) === 'error/nopermission') {
       qx.$qxUtil.showModal('qx.core.notice', 'qxa.mod_assign.errorshowinginformation')
       return { status: {} }
     }
-    if (failure) throw failure
+    if (isRefusal(failure) || !isAnswer(failure)) throw failure
     const { submissions } = await assigns.getSubmissions(assign.id)
     return { status: {}, listed: submissions.find(({ userid }) => userid === userId) }
   }

@@ -5,7 +5,7 @@ import type { Reading } from '@/core/components/course/activity/service'
 import type { GradeItem } from '@/core/components/grades/wire'
 import { siteTime } from '@/core/sites/time'
 import { escapeHTML } from '@/core/text/markup'
-import { isRefusal, lookUp, refuseWrite, textOfFailure } from '@/core/util/failures'
+import { isRefusal, lookUp, orNone, refuseWrite, textOfFailure } from '@/core/util/failures'
 import {
   hasReopened,
   isGradedSince,
@@ -72,7 +72,7 @@ export async function readGradeItems(
   ignoreCache = false,
 ): Promise<GradeItem[]> {
   const items = grades.getGradeModuleItems(courseid, cmid, userid, undefined, siteId, ignoreCache)
-  return (await lookUp(items)) ?? []
+  return orNone(items, [])
 }
 
 /** A grade from its form as it is sent, or stored for later on sites that list grade items. */
@@ -138,7 +138,7 @@ export class GradeSender {
     // Unfiltered, since comments are compared.
     const reading = readNewGrade(qx, assign, given, { siteId, filter: false })
     // If the site refuses the read, as for somebody who has left the course, the grade is sent all the same.
-    const read: Partial<Awaited<typeof reading>> = (await lookUp(reading)) ?? {}
+    const read = await orNone<Partial<Awaited<typeof reading>>>(reading, {})
     const site = { ...read, items: read.items ?? [], sent: await listSentGrades(qx, given, siteId) }
     const reconciled = reconcile(given, site)
     if (reconciled) return { site, reconciled }

@@ -3,7 +3,7 @@ import type { Services } from '@/kernel/services'
 import { refuseForNewer } from '@/core/components/course/activity/sync/save'
 import type { Attachment } from '@/core/files/attachments'
 import { qxWSTimeout } from '@/core/sites/calls/web-services'
-import { isRefusal, lookUp, refuseWrite, toWriteFailure } from '@/core/util/failures'
+import { isRefusal, orNone, refuseWrite, toWriteFailure } from '@/core/util/failures'
 import { isSameJson } from '@/core/util/records'
 import {
   qxaModAssignSubmissionStatusNew as untouched,
@@ -196,7 +196,7 @@ export class SubmissionSender {
       .getSubmissionStatus(assign.id, userid, { siteId, cache: 'never', filter })
       .catch((error) => Promise.reject(isRefusal(error) ? { error, wserror: false } : error))
     const site = await qx.$qxSitesManager.getSite(siteId)
-    const status = (await lookUp(isOpen ? site.inTime(reading) : reading)) ?? {}
+    const status = await orNone(isOpen ? site.inTime(reading) : reading, {})
     this.current = withPlugins(assign, shownSubmissionOf(assign, status))
     return { shown: this.current, hasSubmitted: hasUserSubmitted(userid, status.lastattempt) }
   }

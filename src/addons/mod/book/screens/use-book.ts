@@ -7,6 +7,7 @@ import { useContent } from '@/core/components/course/activity/content/use-conten
 import { useModuleDownload } from '@/core/components/course/activity/download'
 import type { ActivityParams } from '@/core/components/course/activity/use-activity'
 import { findNeighbours } from '@/core/ui/navigation/toc'
+import { wordsFor } from '@/core/util/failures'
 import { getContentsMap, getTocList, type Chapter } from '../chapters'
 
 /** A book and the chapter on screen. Of several quick choices the last one counts. */
@@ -46,7 +47,7 @@ export function useBook() {
     } catch (error) {
       if (!isLatest()) return
       logFailure('Could not show a chapter', error)
-      throw typeof error === 'string' ? error : qx.$qxLang.instant('qxa.mod_book.errorchapter')
+      throw wordsFor(error) || qx.$qxLang.instant('qxa.mod_book.errorchapter')
     } finally {
       if (isLatest()) isTurning.value = false
     }

@@ -4,7 +4,7 @@ import {
   type Synced,
   type SyncItem,
 } from '@/core/components/course/activity/sync/sync'
-import { lookUp } from '@/core/util/failures'
+import { orNone } from '@/core/util/failures'
 import { completeAll } from '@/core/util/promises'
 import { qxaModDataComponent, qxaModDataEventAutomSynced, qxaModDataSyncTime } from '../constants'
 import { filesFolder, type WaitingAction } from './offline'
@@ -32,7 +32,7 @@ export class DataSync extends ActivitySync<SyncItem> {
     if (!actions.length) return
     if (!app.isOnline()) return Promise.reject()
     const reading = databases.getDatabaseById(actions[0].courseid, dataid, { siteId })
-    const { name = '' } = (await lookUp(reading)) ?? {}
+    const { name } = await orNone<{ name: string }>(reading, { name: '' })
     const { syncEntry } = await import('./sync-entry')
     const replay = { qx: this.qx, run, warning: (why: string) => this.deletedWarning(name, why) }
     const send = (waiting: WaitingAction[]) => {

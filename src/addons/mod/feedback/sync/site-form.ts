@@ -1,7 +1,7 @@
 import type { Services } from '@/kernel/services'
 import { isSameTitle } from '@/core/components/course/activity/sync/look-alikes'
 import type { Reading } from '@/core/components/course/activity/service'
-import { lookUp } from '@/core/util/failures'
+import { lookUp, orNone } from '@/core/util/failures'
 import { fillValues, type AnsweredItem, type Responses } from '../pages'
 import type { CurrentValue, FeedbackItem } from '../wire'
 import type { WaitingPage } from './offline'
@@ -15,8 +15,8 @@ export interface SiteForm {
 }
 
 export async function readSiteForm(qx: Services, id: number, how: Reading): Promise<SiteForm> {
-  const [items = [], saved] = await Promise.all([
-    lookUp(qx.$qxaModFeedback.getItems(id, how)),
+  const [items, saved] = await Promise.all([
+    orNone(qx.$qxaModFeedback.getItems(id, how), []),
     lookUp(qx.$qxaModFeedback.getCurrentValues(id, how)),
   ])
   return { items, saved }

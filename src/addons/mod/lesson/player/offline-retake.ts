@@ -1,5 +1,5 @@
-import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
+import { forDisplay } from '@/core/util/failures'
 import { LESSON_PAGE_BRANCHTABLE, qxaModLessonTypeStructure } from '../constants'
 import { describeEnd } from '../engine/end'
 import { emptyGrade, lessonGrade } from '../engine/grade'
@@ -62,7 +62,7 @@ export class OfflineRetake {
     if (!data.page) return data
     const tellsGrade =
       !access.canmanage && !!lesson.minquestions && data.page.qtype === LESSON_PAGE_BRANCHTABLE
-    const grade = tellsGrade ? await this.#grade().catch(ignore('grade the retake')) : undefined
+    const grade = tellsGrade ? await forDisplay('grade the retake', this.#grade()) : undefined
     const messages = getPageViewMessages(this.setting, grade)
     return { ...data, ...(await this.#calculateOfflineData()), messages }
   }
@@ -91,8 +91,8 @@ export class OfflineRetake {
 
   async finishRetake(outoftime: boolean): Promise<RetakeEnd> {
     await this.qx.$qxaModLessonOffline.finishRetake(this.id, { outoftime }, this.how.siteId)
-    const grade = await this.#grade().catch(ignore('grade the retake'))
-    const progress = await this.#progress().catch(ignore('calculate the progress'))
+    const grade = await forDisplay('grade the retake', this.#grade())
+    const progress = await forDisplay('calculate the progress', this.#progress())
     return describeEnd(this.setting, grade ?? emptyGrade, progress, outoftime)
   }
 
@@ -106,10 +106,10 @@ export class OfflineRetake {
     const isStudent = !access.canmanage
     const [grade, progress] = await Promise.all([
       isStudent && lesson.ongoing && !reviewmode
-        ? this.#grade().catch(ignore('grade the retake'))
+        ? forDisplay('grade the retake', this.#grade())
         : undefined,
       isStudent && lesson.progressbar
-        ? this.#progress().catch(ignore('calculate the progress'))
+        ? forDisplay('calculate the progress', this.#progress())
         : undefined,
     ])
     return {

@@ -1,9 +1,9 @@
-import { ignore } from '@/kernel/log'
+import { ignore, logFailure } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import { qxCoreDontShowError } from '@/core/constants'
 import { getExtensionType, guessExtensionFromUrl } from '@/core/files/mime'
 import { noteSiteTime, siteTime } from '@/core/sites/time'
-import { isRefusal, lookUp } from '@/core/util/failures'
+import { forDisplay, isRefusal, lookUp } from '@/core/util/failures'
 import { extractDownloadableFilesFromHtmlAsFakeFileObjects } from '@/core/util/html'
 import { promiseWorks, within } from '@/core/util/promises'
 import { LESSON_EOL, qxaModLessonComponent } from '../constants'
@@ -39,7 +39,7 @@ const describe = (page: Page, data: Submitted) => JSON.stringify([page.id, data]
 /** One retake, played on the site while that can be reached, and else on the device. */
 export class Retake {
   /** How often the site has counted each page of the retake; read while the first page loads. */
-  #tally?: Promise<Tally | undefined>
+  #tally?: Promise<Tally>
   /** The last page sent, if its reply was lost, and its count on the site before (see `Tally`). */
   #unconfirmed?: { submitted: string; sentAfter?: number }
   /** Whether the player is still open, and can show a refusal. */
@@ -127,7 +127,7 @@ export class Retake {
     }
     if (!isOpen()) return Promise.reject(qxCoreDontShowError)
     const { messages } = await this.#lessons.launchRetake(lesson.id, pageId, this.#how)
-    this.#tally = this.#readTally().catch(ignore('count the attempts'))
+    this.#countBefore().catch(ignore('count the attempts'))
     return { ...start, messages }
   }
 
@@ -154,7 +154,7 @@ export class Retake {
     const reading = this.connection.read(
       async () => this.#startOfLast(await this.#readTimers()),
       async () => {
-        const timers = (await this.#readTimers().catch(ignore('read the timers'))) ?? []
+        const timers = (await forDisplay('read the timers', this.#readTimers())) ?? []
         return currentTimerOf(timers, access)?.starttime ?? this.#launchTime
       },
     )
@@ -277,7 +277,7 @@ export class Retake {
       await forget()
       return recovered
     }
-    const tally = await this.#tally
+    const tally = review ? undefined : await this.#countBefore()
     if (hasLeft()) return Promise.reject()
     // Notes no count while offline: the answer cannot arrive, and if the count grows, that is due to
     // another device.
@@ -353,6 +353,18 @@ export class Retake {
     return sent?.submitted === describe(page, data) ? sent.sentAfter : undefined
   }
 
+  /**
+   * What the site has counted before an answer is sent. If it does not tell, the answer waits: without the count,
+   * an answer whose reply is lost would be sent and counted twice.
+   */
+  #countBefore(): Promise<Tally> {
+    this.#tally ??= this.#readTally().catch((failure) => {
+      this.#tally = undefined
+      throw failure
+    })
+    return this.#tally
+  }
+
   #readTally(): Promise<Tally> {
     const { lesson, access, siteId } = this.play
     return Tally.read(this.qx, lesson.id, access.attemptscount, siteId)
@@ -405,15 +417,19 @@ export class Retake {
     const { $qxaModLessonSync: sync } = this.qx
     const { lesson, siteId } = this.play
     const wasFinished = await this.#isFinishedOffline()
-    const result = await sync
-      .sync({ instance: lesson.id, isPlaying: true }, { siteId, mayAsk: true, ignoreBlock: true })
-      .catch(ignore('synchronise the lesson'))
-    if (!result) return {}
+    const how = { siteId, mayAsk: true, ignoreBlock: true }
+    let end: RetakeEnd | undefined
+    try {
+      ;({ end } = await sync.sync({ instance: lesson.id, isPlaying: true }, how))
+    } catch (failure) {
+      logFailure('Could not synchronise the lesson', failure)
+      return {}
+    }
     this.#tally = undefined
     this.#unconfirmed = undefined
     this.connection.isOffline = false
     await sync.showSyncWarnings([lesson.id], siteId)
-    return { end: result.end, isOver: wasFinished }
+    return { end, isOver: wasFinished }
   }
 
   /** Whether a new retake may begin on the device. A timed one may not: only the site can start its clock. */

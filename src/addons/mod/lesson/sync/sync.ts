@@ -3,7 +3,7 @@ import type { RecordPlace } from '@/core/background/record-version'
 import type { SyncRun } from '@/core/background/sync-run'
 import { ActivitySync, type Synced } from '@/core/components/course/activity/sync/sync'
 import { withUnsentText } from '@/core/text/markup'
-import { isRefusal, lookUp, textOfFailure } from '@/core/util/failures'
+import { isRefusal, lookUp, orNone, textOfFailure } from '@/core/util/failures'
 import { promiseWorks } from '@/core/util/promises'
 import { siteTime } from '@/core/sites/time'
 import { qxaModLessonAutomSyncedEvent, qxaModLessonComponent } from '../constants'
@@ -100,8 +100,8 @@ export class LessonSync extends ActivitySync<LessonItem, Finished> {
     const { siteId } = run
     const [{ lessonid, courseid }] = work
     const { $qxaModLesson: lessons } = this.qx
-    const { name = '' } =
-      (await lookUp(lessons.getLessonById(courseid, lessonid, { siteId }))) ?? {}
+    const reading = lessons.getLessonById(courseid, lessonid, { siteId })
+    const { name } = await orNone<{ name: string }>(reading, { name: '' })
     const how = { siteId, cache: 'never' } as const
     const entering = gatherLessonPassword(this.qx, { id: lessonid, name }, how, mayAsk)
     const { accessinfo, password } = await entering.catch(async (failure) => {

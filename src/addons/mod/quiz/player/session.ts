@@ -3,13 +3,8 @@ import type { Services } from '@/kernel/services'
 import { getBasicAnswers, type Answers } from '@/core/components/question/answers'
 import { siteTime } from '@/core/sites/time'
 import { withUnsentText } from '@/core/text/markup'
-import {
-  asRefusal,
-  isRefusal,
-  lookUp,
-  toWriteFailure,
-  type WriteFailure,
-} from '@/core/util/failures'
+import { isRefusal, lookUp, toWriteFailure, type WriteFailure } from '@/core/util/failures'
+import { Refusal } from '@/core/util/refusal'
 import { promiseWorks } from '@/core/util/promises'
 import { isEmpty } from '@/core/util/records'
 import { classifyAnswersInQuestions, textsOf, type AnswerGroups } from '../sync/answers'
@@ -246,7 +241,7 @@ export class AttemptSession {
     if (!numbers.length) return
     const params = { $a: numbers.join(', ') }
     const text = this.qx.$qxLang.instant('qxa.mod_quiz.erroransweredelsewhere', params)
-    return Promise.reject(asRefusal(text))
+    return Promise.reject(new Refusal(text))
   }
 
   hasTimeLeft(): boolean {

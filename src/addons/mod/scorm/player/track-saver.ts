@@ -111,11 +111,17 @@ export class TrackSaver {
     this.#isSendDue = true
     await this.#sendInTurn(async () => {
       this.#isSendDue = false
-      const isOvertaken = await this.#send().catch(ignore('send what is played'))
-      if (!isOvertaken || this.#isTold) return
-      this.#isTold = true
-      this.qx.$qxUtil.showModal('qx.core.notice', 'qxa.mod_scorm.continuedelsewhere')
+      await this.#send().then(
+        (isOvertaken) => isOvertaken && this.#tellOfOther(),
+        ignore('send what is played'),
+      )
     })
+  }
+
+  #tellOfOther() {
+    if (this.#isTold) return
+    this.#isTold = true
+    this.qx.$qxUtil.showModal('qx.core.notice', 'qxa.mod_scorm.continuedelsewhere')
   }
 
   #send(unkept?: ScoTrack[]) {

@@ -5,6 +5,7 @@ import type { Site } from '@/core/sites/site'
 import type { CallParams, PreSets, Subject } from '@/core/sites/types'
 import type { Answer } from '@/core/sites/wire'
 import { failWrite } from '@/core/util/failures'
+import { rejectNotListed } from '@/core/util/refusal'
 import { allPromises } from '@/core/util/promises'
 import { withNumbers } from '@/core/util/records'
 import { typeOf } from './names'
@@ -73,11 +74,11 @@ export abstract class ActivityService<T extends object> implements ModuleService
     return functions.every((name) => site.wsAvailable(name))
   }
 
-  /** The course's first activity with this id in a field. Rejects, without a reason, if there is none. */
+  /** The course's first activity with this id in a field. Rejects if there is none. */
   protected async find(courseId: number, field: keyof T, id: number, how?: Reading): Promise<T> {
     const activities = await this.list(courseId, how)
     const found = activities?.find((each) => Number(each[field]) === Number(id))
-    return found ? withNumbers(found, ...(this.times as (keyof T)[])) : Promise.reject()
+    return found ? withNumbers(found, ...(this.times as (keyof T)[])) : rejectNotListed()
   }
 
   protected async read<Name extends string>(

@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest'
-import { asRefusal } from '@/core/util/failures'
+import { Refusal } from '@/core/util/refusal'
 import { setUpActivityTests } from '@/testing/activity'
 import { essay, type EssaySync } from '../testing'
 import { isSince, markOf, type Mark } from './look-alikes'
@@ -34,7 +34,7 @@ function post(key: string, text: string, fate: Fate = 'arrives') {
     },
     async send() {
       if (fate === 'is cut') throw 'No connection'
-      if (fate === 'is refused') throw asRefusal('Closed')
+      if (fate === 'is refused') throw new Refusal('Closed')
       const id = arrive(text)
       return fate === 'arrives' ? id : Promise.reject('No connection')
     },

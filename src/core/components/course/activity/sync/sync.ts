@@ -3,7 +3,7 @@ import type { RecordPlace } from '@/core/background/record-version'
 import type { SyncRun } from '@/core/background/sync-run'
 import { Synchroniser, type SyncItemId, type SyncResult } from '@/core/background/synchroniser'
 import type { WaitingStore } from '@/core/background/waiting-store'
-import { lookUp } from '@/core/util/failures'
+import { forDisplay, lookUp } from '@/core/util/failures'
 import { completeAll } from '@/core/util/promises'
 import { Journal } from './journal'
 import { sendOrKeep, type Save, type SaveResult, type TakeTurn } from './save'
@@ -228,9 +228,8 @@ export abstract class ActivitySync<Item extends SyncItem, Extra = object> extend
     courseId: number,
     waiting: RecordPlace,
   ): Promise<void> {
-    const course = await this.qx.$qxCourses
-      .getUserCourse(courseId, true, run.siteId)
-      .catch(ignore('name the course'))
+    const reading = this.qx.$qxCourses.getUserCourse(courseId, true, run.siteId)
+    const course = await forDisplay('name the course', reading)
     const names = [this.translatedModuleName(), course?.fullname]
     const params = { name: names.filter(Boolean).join(', '), reason }
     await run.warn(this.qx.$qxLang.instant('qx.core.warningworkwaits', params), waiting)
@@ -281,8 +280,7 @@ export abstract class ActivitySync<Item extends SyncItem, Extra = object> extend
     }
     if (!(await isWaiting())) return false
     const sending = this.sync(item, { siteId, ignoreBlock: true })
-    const result = await sending.catch(ignore('send the earlier work'))
-    if (result) await onFollowed?.(result)
+    await sending.then(onFollowed, ignore('send the earlier work'))
     return isWaiting()
   }
 

@@ -1,0 +1,27 @@
+import { ExpectedError } from '@/kernel/log'
+
+/**
+ * A site's "no". It is made where the answer is read, and passed on unchanged, so that it differs from every
+ * other failure, such as a lost connection. Those are mostly texts for the user.
+ */
+export class Refusal extends ExpectedError {
+  constructor(
+    text: string,
+    /** "not-listed": the site has answered with a list that lacks the thing. Only this proves that it is gone. */
+    readonly kind: 'refused' | 'not-offered' | 'not-listed' = 'refused',
+    /** `WriteFailure` has the explanation. */
+    readonly advice?: string,
+  ) {
+    super(text)
+  }
+
+  /** The text for the user, as templates and `String` show it. */
+  override toString(): string {
+    return this.message
+  }
+}
+
+/** Fails a read of one thing whose list the site has answered, but without that thing. */
+export function rejectNotListed(): Promise<never> {
+  return Promise.reject(new Refusal('', 'not-listed'))
+}
