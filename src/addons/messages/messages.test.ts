@@ -92,7 +92,7 @@ describe('reading', () => {
   test('the menu trusts the report of the site; a clicked notification asks again', async () => {
     await practiceSite.change({ settings: { advancedfeatures: { messaging: false } } })
     expect(await app.qx.$qxaMessages.isPluginEnabled()).toBe(true)
-    await expect(app.qx.$qxaMessages.isMessagingEnabledForSite()).rejects.toContain('disabled')
+    await expect(app.qx.$qxaMessages.isMessagingEnabledForSite()).rejects.toThrow('disabled')
   })
 
   test.each([
@@ -184,7 +184,7 @@ describe('the queue', () => {
   })
 
   test('keeps neither a message nor a warning after a direct refusal', async () => {
-    await expect(app.qx.$qxaMessages.sendMessage(tomas, 'hi')).rejects.toContain('blocked')
+    await expect(app.qx.$qxaMessages.sendMessage(tomas, 'hi')).rejects.toThrow('blocked')
     expect(await queued()).toEqual([])
     expect(await app.qx.$qxaMessagesSync.getSyncWarnings(tomas)).toEqual([])
   })
@@ -195,7 +195,7 @@ describe('the queue', () => {
     vi.spyOn(offline.store, 'put').mockRejectedValue(isFull)
     expect(await messages.sendMessage(amara, 'hi')).toEqual({ sent: true })
     expect(await textsOnSite()).toEqual(['hi'])
-    await expect(messages.sendMessage(tomas, 'hi')).rejects.toContain('blocked')
+    await expect(messages.sendMessage(tomas, 'hi')).rejects.toThrow('blocked')
   })
 
   test('a queued message whose answer is lost is not repeated on a full disk', async () => {

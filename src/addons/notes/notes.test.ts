@@ -64,7 +64,7 @@ describe('the services', () => {
   })
 
   test('a note is kept when the call fails, and not when the site refuses it', async () => {
-    await expect(qx.$qxaNotes.addNote(helen, biology, 'course', 'No')).rejects.toBe(notEnrolled)
+    await expect(qx.$qxaNotes.addNote(helen, biology, 'course', 'No')).rejects.toThrow(notEnrolled)
     await practiceSite.fault({ on: create, status: 502 })
     expect(await qx.$qxaNotes.addNote(maya, biology, 'course', 'Kept')).toBe(false)
     await expect(qx.$qxaNotesSync.syncNotes(biology)).rejects.toBeTruthy()

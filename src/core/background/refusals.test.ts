@@ -99,7 +99,8 @@ const failures: [string, () => unknown][] = [
 
 test.each(failures)('%s keeps the work, and a later run sends it', async (_, arrange) => {
   await arrange()
-  await expect(sync.sync()).rejects.toEqual(expect.any(String))
+  const failure = await sync.sync().catch((reason) => reason)
+  expect(String(failure)).not.toBe('')
   expect(await sync.essays.has()).toBe(true)
 
   await practice.clearFaults()
@@ -125,7 +126,7 @@ test.each<[string, Fault, string]>([
   ['work for a hidden activity', exception('requireloginerror'), 'Said requireloginerror'],
 ])('%s keeps waiting, and the user is told why', async (_, fault, reason) => {
   await practice.fault({ on: writeFunction, ...fault })
-  await expect(sync.sync()).rejects.toMatch(reason)
+  await expect(sync.sync()).rejects.toThrow(reason)
   expect(await sync.essays.has()).toBe(true)
   const warning = expect.stringMatching(`still waiting.*${reason}`)
   expect(await sync.getSyncWarnings(1)).toEqual([warning])

@@ -357,7 +357,7 @@ test.each<[string, (sync: PostSync) => Promise<unknown>, string[]]>([
   sync.sendOnline.mockImplementation(({ name }) =>
     name === 'Gone' ? refuse() : refuseWrite('Too large', 'remove the file'),
   )
-  for (let runs = 0; runs < 2; runs++) await expect(sync.syncPosts(5)).rejects.toBe('Too large')
+  for (let runs = 0; runs < 2; runs++) await expect(sync.syncPosts(5)).rejects.toThrow('Too large')
   await change(sync)
   const { qx, sync: later } = begin(machine)
   expect(await later.getSyncWarnings(5)).toEqual(expected)
@@ -373,7 +373,7 @@ test('work that is refused again as it was warns again only once it has changed'
   sync.sendOnline.mockImplementation(() => refuseWrite('Too large', 'remove the file'))
   const warnsAfter = async (text: string) => {
     await sync.keep({ ...news, text })
-    await expect(sync.syncPosts(5)).rejects.toBe('Too large')
+    await expect(sync.syncPosts(5)).rejects.toThrow('Too large')
     const claimed = await warnings.claim('current')
     await warnings.markSeen(claimed)
     return claimed.length

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { Refusal } from '@/core/util/refusal'
 import {
   judgeAjaxAnswer,
   judgeAnswer,
@@ -54,17 +55,21 @@ test.each([
   [null, { responseExpected: false }, { answer: {} }],
   ['<html>', {}, { failureKey: 'qx.core.errorinvalidresponse' }],
   [true, {}, { failureKey: 'qx.core.errorinvalidresponse' }],
-  [refusal('nopermissions', 'No'), {}, { refusal: 'No' }],
+  [refusal('nopermissions', 'No'), {}, { failure: new Refusal('No') }],
   [refusal('invalidtoken'), { typeExpected: 'boolean' }, { failure: 'qxCoreSessionExpired' }],
   [
     refusal('accessexception', 'Invalid token - token expired - check time'),
     {},
     { failure: 'qxCoreSessionExpired' },
   ],
-  [refusal('accessexception', 'No access'), {}, { absence: 'No access' }],
+  [
+    refusal('accessexception', 'No access'),
+    {},
+    { failure: new Refusal('No access', 'not-offered') },
+  ],
   [refusal('sitemaintenance'), {}, { failureKey: 'qx.core.sitemaintenance' }],
-  [refusal('constructor', 'Odd'), {}, { refusal: 'Odd' }],
-  [refusal('nopermissions'), {}, { refusal: 'nopermissions' }],
+  [refusal('constructor', 'Odd'), {}, { failure: new Refusal('Odd') }],
+  [refusal('nopermissions'), {}, { failure: new Refusal('nopermissions') }],
   [{ debuginfo: 'x', message: 'Bad value' }, {}, { failure: 'Error. Bad value' }],
   [{ exception: 'com.x.E', message: 'GENERAL' }, {}, { failure: 'GENERAL' }],
 ] as const)(
@@ -93,11 +98,11 @@ test.each([
   ['<html>', { error: undefined, errorcode: '' }],
   [
     { error: 'Off', errorcode: 'servicenotavailable' },
-    { error: 'Off', errorcode: 'servicenotavailable' },
+    { error: new Refusal('Off'), errorcode: 'servicenotavailable' },
   ],
   [
     [{ error: true, exception: { message: 'Unknown', errorcode: 'invalidrecord' } }],
-    { error: 'Unknown', errorcode: 'invalidrecord' },
+    { error: new Refusal('Unknown'), errorcode: 'invalidrecord' },
   ],
 ])('the answer %j to a call without a token comes to %j', (body, verdict) => {
   expect(judgeAjaxAnswer(body)).toEqual(verdict)
@@ -112,9 +117,9 @@ test.each([
   ['', { failureKey: 'qx.core.serverconnection' }],
   ['<html>', { failureKey: 'qx.core.errorinvalidresponse' }],
   ['7', { failureKey: 'qx.core.errorinvalidresponse' }],
-  ['{"error":"Too large","errorcode":"x"}', { refusal: 'Too large' }],
-  ['[{"error":"Virus found"}]', { refusal: 'Virus found' }],
-  ['{"exception":"e","errorcode":"x","message":"No"}', { refusal: 'No' }],
+  ['{"error":"Too large","errorcode":"x"}', { failure: new Refusal('Too large') }],
+  ['[{"error":"Virus found"}]', { failure: new Refusal('Virus found') }],
+  ['{"exception":"e","errorcode":"x","message":"No"}', { failure: new Refusal('No') }],
   ['{"exception":"com.x.E","message":"GENERAL"}', { failureKey: 'qx.core.serverconnection' }],
 ])('the answer %s to an upload comes to %j', (text, verdict) => {
   expect(judgeUpload(200, text)).toEqual(verdict)

@@ -360,10 +360,8 @@ test.each([
   const failure = await site.write(groupsOf, { courseid: 2 }).catch((reason) => reason)
   // A read that is refused in the same words must not turn the failure of the write into a refusal.
   await readGroups().catch(ignore('read the groups'))
-  expect(toWriteFailure(failure)).toEqual({
-    error: expect.stringContaining('Blocked.'),
-    wserror: isVerdict,
-  })
+  expect(toWriteFailure(failure).wserror).toBe(isVerdict)
+  expect(String(failure)).toBe('Blocked.')
 })
 
 test('a call that was on its way with an old token goes again with the new one', async () => {
@@ -414,7 +412,7 @@ test('sends texts without emoji once the site has refused them', async () => {
   const failure = await send('👍')
   // With advice, the user can change the text, and the work is not discarded.
   expect(toWriteFailure(failure)).toMatchObject({ wserror: true, advice: expect.any(String) })
-  expect(failure).toBe(qx.$qxLang.instant('qx.core.unicodenotsupportedcleanerror'))
+  expect(String(failure)).toBe(qx.$qxLang.instant('qx.core.unicodenotsupportedcleanerror'))
   expect(await requestCount()).toBe(2)
 
   const data = { courseid: 2, text: '👍' }
@@ -458,8 +456,8 @@ test('calls a function under the name that the site offers, and none that it lac
   await site.write('core_course_search_courses').catch(() => {})
   expect(await practice.requests('local_mobile_core_course_search_courses')).toHaveLength(1)
   const missing = qx.$qxLang.instant('qx.core.wsfunctionnotavailable')
-  await expect(readGroups()).rejects.toBe(missing)
-  await expect(site.write(groupsOf)).rejects.toBe(missing)
+  await expect(readGroups()).rejects.toThrow(missing)
+  await expect(site.write(groupsOf)).rejects.toThrow(missing)
   expect(await requestCount()).toBe(0)
 })
 

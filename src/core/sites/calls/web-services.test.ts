@@ -4,6 +4,7 @@ import { core } from '@/core'
 import { emulator } from '@/core/components/emulator'
 import { bootForTest } from '@/testing/boot'
 import { openPracticeSite, practiceSite } from '@/testing/practice-site'
+import { Refusal } from '@/core/util/refusal'
 import type { TransferProgress } from '../types'
 
 const info = 'core_site_get_info'
@@ -102,7 +103,7 @@ test('tells whether a site has a function that needs no token', async () => {
   await expect(ask('x', `${siteurl}/nowhere`)).rejects.toMatchObject({ available: -1 })
   await practiceSite.fault({ refuse: { errorcode: 'other', message: 'Not now' }, times: 1 })
   await expect(ask('tool_mobile_get_public_config')).rejects.toEqual({
-    error: 'Not now',
+    error: new Refusal('Not now'),
     errorcode: 'other',
     available: 1,
   })
@@ -173,7 +174,7 @@ test('uploads a file into a draft area', async () => {
   const stored = await qx.$qxWS.uploadFile('tmp/essay.txt', options, target)
   expect(stored).toMatchObject({ filename: 'essay.txt', itemid: expect.any(Number) })
   await practiceSite.change({ settings: { canUpload: false } })
-  await expect(qx.$qxWS.uploadFile('tmp/essay.txt', options, target)).rejects.toBe(
+  await expect(qx.$qxWS.uploadFile('tmp/essay.txt', options, target)).rejects.toThrow(
     'Uploads are switched off on this site.',
   )
 })

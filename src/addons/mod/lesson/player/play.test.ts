@@ -336,6 +336,20 @@ test.each([
   expect(await retakesOnSite(1)).toMatchObject([{ isFinished: true, attempts: [{ pageid: 104 }] }])
 })
 
+test('an answer counts once although the site did not count the attempts at the start', async () => {
+  await practiceSite.change({ lessons: { 1: { settings: { allowofflineattempts: false } } } })
+  const counts = 'get_questions_attempts'
+  await practiceSite.fault({ on: counts, status: 502 })
+  const { retake, shown } = await openQuestion()
+  const answer = () => retake.processPage(shown, { answerid: '1042' })
+  await expect(answer()).rejects.toBeTruthy()
+  expect(await practiceSite.requests(process)).toEqual([])
+  await practiceSite.clearFaults()
+  await practiceSite.fault({ on: process, lose: true, times: 1 })
+  expect((await answer().catch(answer)).newpageid).toBe(105)
+  expect(await retakesOnSite(1)).toMatchObject([{ attempts: [{ pageid: 104 }] }])
+})
+
 test.each([{ status: 502 }, { lose: true }])(
   'a device that cannot take over leaves the retake to the site after %o',
   async (fault) => {
@@ -344,7 +358,7 @@ test.each([{ status: 502 }, { lose: true }])(
     const { retake, shown } = await openQuestion()
     await practiceSite.fault({ ...fault, on: process, times: 1 })
     const answer = () => retake.processPage(shown, { answerid: '1042' })
-    await expect(answer()).rejects.toBe(refuse.message)
+    await expect(answer()).rejects.toThrow(refuse.message)
     expect((await answer()).newpageid).toBe(105)
     expect(await retakesOnSite(1)).toMatchObject([{ attempts: [{ pageid: 104 }] }])
   },

@@ -89,7 +89,7 @@ test('an open screen tells why a run in the background could not send its work',
   const refuse = { errorcode: 'maxbytes', message: 'Too big' }
   await practiceSite.fault({ on: 'upload.php', refuse })
   const scheduled = sync().syncAll(undefined, { ignoreInterval: true })
-  await expect(scheduled).rejects.toBe('Too big')
+  await expect(scheduled).rejects.toThrow('Too big')
   await expect.element(shownText(/does not accept one of its files/)).toBeVisible()
 })
 

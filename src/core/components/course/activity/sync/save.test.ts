@@ -7,6 +7,7 @@ import { pickedFile } from '@/testing/picked-file'
 import { openPracticeSite, practiceSite } from '@/testing/practice-site'
 import { button, shownText } from '@/testing/screens'
 import { signIn } from '@/testing/signed-in'
+import { wordsFor } from '@/core/util/failures'
 import { essay, handInFunction, type EssaySync } from '../testing'
 
 const app = setUpActivityTests([essay])
@@ -47,7 +48,7 @@ test.each(Object.entries(breaks))(
     app.qx.$qxFileUploaderHelper.clearTmpFiles(files)
     await app.restart()
     await breakNext()
-    await expect(sync().syncAll()).rejects.toEqual(expect.any(String))
+    await expect(sync().syncAll()).rejects.toSatisfy((failure) => !!wordsFor(failure))
     await app.restart()
     await sync().syncAll()
     expect(await namesOnSite()).toEqual(['a.essay', 'b.essay'])
@@ -64,7 +65,7 @@ test.each([
   await keep('old.essay')
   await practiceSite.fault(fault)
   const [picked] = await pick('new.essay')
-  await expect(sync().handIn([picked], waits)).rejects.toEqual(expect.any(String))
+  await expect(sync().handIn([picked], waits)).rejects.toSatisfy((failure) => !!wordsFor(failure))
   expect(await waitingNames()).toEqual(['old.essay'])
   expect(await app.qx.$qxFS.readFile(picked.fullPath)).toBe('new.essay')
 })
@@ -255,7 +256,7 @@ test('an unreadable folder and a lost file keep the record, and the user hears o
 test('a file refused in the background keeps the work, and the user is told', async () => {
   await keep('a.essay')
   await practiceSite.fault({ on: 'upload.php', refuse })
-  await expect(sync().sync(item)).rejects.toBe(refuse.message)
+  await expect(sync().sync(item)).rejects.toThrow(refuse.message)
   await app.restart()
   expect(await waitingNames()).toEqual(['a.essay'])
   expect(await sync().getSyncWarnings(1)).toEqual([

@@ -116,7 +116,7 @@ test('a waiting post is not repeated after a crash, but later ones of the same k
 
 test('a refused edit leaves the note of an earlier attempt', async () => {
   await expect(post('a', 'Hi', 'loses its answer')).rejects.toBeDefined()
-  await expect(post('a', 'Hello', 'is refused')).rejects.toBe('Closed')
+  await expect(post('a', 'Hello', 'is refused')).rejects.toThrow('Closed')
   expect(await post('a', 'Hi')).toBe(1)
 })
 
