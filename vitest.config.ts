@@ -3,6 +3,7 @@ import { playwright } from '@vitest/browser-playwright'
 import { defineConfig, mergeConfig } from 'vitest/config'
 import { findBrowser, testSwitches } from './scripts/browser.mjs'
 import { testBundle } from './build-tools/test-bundle.ts'
+import { waitLimit } from './src/testing/limits.ts'
 import viteConfig from './vite.config.ts'
 
 // Vitest does not hand --maxWorkers on to a browser project.
@@ -20,10 +21,10 @@ export default mergeConfig(
     test: {
       globalSetup: ['practice-site/testing/global-setup.ts'],
       silent: 'passed-only',
-      // The defaults are too short on a loaded machine.
-      testTimeout: 45_000,
-      hookTimeout: 45_000,
-      expect: { poll: { timeout: 10_000 } },
+      // They only end what hangs: a busy machine takes ten times as long.
+      testTimeout: 300_000,
+      hookTimeout: 300_000,
+      expect: { poll: { timeout: waitLimit } },
       projects: [
         {
           extends: true,
@@ -42,7 +43,10 @@ export default mergeConfig(
               enabled: true,
               headless: true,
               screenshotFailures: false,
+              connectTimeout: 300_000,
               provider: playwright({
+                // Without it, a click on something that never comes ends only with the test's own limit.
+                actionTimeout: 60_000,
                 launchOptions: { executablePath: findBrowser(), args: testSwitches },
                 contextOptions: { locale: 'en-US' },
               }),

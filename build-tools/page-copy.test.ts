@@ -58,5 +58,5 @@ test('a window keeps the files of its version until it closes', async () => {
     await last.close()
     return count
   }
-  await expect.poll(files, { interval: 500, timeout: 20_000 }).toBe(2)
+  await expect.poll(files, { interval: 500 }).toBe(2)
 })

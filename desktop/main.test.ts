@@ -17,9 +17,6 @@ import { startHeadless, useHomeFolder } from './testing/program.ts'
 import { serve } from './testing/serve.ts'
 import { questionMark, temporaryFolder } from './testing/temporary-folder.ts'
 
-// Starting browsers and building pages takes long.
-vi.setConfig({ testTimeout: 60_000, hookTimeout: 60_000 })
-
 /** A page that has only the clients of the main process, as `files`, `host` and `http`. */
 let barePage: string
 
@@ -77,8 +74,6 @@ async function listFiles(folder: string): Promise<string[]> {
     .filter((entry) => entry.isFile())
     .map(({ parentPath, name }) => join(parentPath, name))
 }
-
-const slow = { timeout: 20_000 }
 
 test('the application opens without complaints and keeps its data over a restart', async () => {
   ensureBuild()
@@ -366,7 +361,7 @@ test('the address of a picture, a window or a download, with the token in it, do
   })`)
   await run(`host.call('closeWindow', 'w')`)
   await run(`host.call('openWindow', { id: 'x', url: '${site}/c.docx?token=q1w2e3r4' })`)
-  await expect.poll(() => listFiles(home), slow).toContainEqual(expect.stringMatching(/c\.docx$/))
+  await expect.poll(() => listFiles(home)).toContainEqual(expect.stringMatching(/c\.docx$/))
   await close()
   const hasToken = (file: string) => readFileSync(file, 'latin1').includes('q1w2e3r4')
   expect((await listFiles(home)).filter(hasToken)).toEqual([])
@@ -383,7 +378,7 @@ test('a plain browser opens the page and each of its screens without the server'
   await page.route('**/config.json', (route) => route.abort(), { times: 1 })
   await page.goto(`http://localhost:${port}`)
   await page.getByRole('button', { name: 'Try again' }).click()
-  await expect.poll(() => page.evaluate('!!navigator.serviceWorker.controller'), slow).toBe(true)
+  await expect.poll(() => page.evaluate('!!navigator.serviceWorker.controller')).toBe(true)
 
   // From here on the server takes requests, and never answers.
   server.removeAllListeners('request')
@@ -415,7 +410,7 @@ test('a frame opens no window without a click', async () => {
   })
   const { run } = await startRunning(barePage)
   await run(`document.body.innerHTML = '<iframe src="${site}"></iframe>'`)
-  await expect.poll(() => report, slow).toBe('/opened?false')
+  await expect.poll(() => report).toBe('/opened?false')
 })
 
 test('the browser’s own shortcuts and menu are disabled, except for editing', async () => {
@@ -444,7 +439,7 @@ test('pages of the browser itself close at once, by whatever way they were opene
     // Opens the developer tools, as "Inspect" in the editing menu does.
     await browser.send('Target.openDevTools', { targetId: targetInfo.targetId }),
   ]
-  for (const { targetId } of opened) await expect.poll(openIds, slow).not.toContain(targetId)
+  for (const { targetId } of opened) await expect.poll(openIds).not.toContain(targetId)
   expect(await openIds()).toContain(targetInfo.targetId)
 })
 
@@ -487,7 +482,7 @@ describe.each(['the desktop program', 'a plain browser'])('in %s', (form) => {
       addEventListener('securitypolicyviolation', (event) => blocked.push(event.effectiveDirective))
       document.body.append(document.createRange().createContextualFragment(${JSON.stringify(markup)}))`)
     await expect
-      .poll(() => page.evaluate('blocked.toSorted().join(" ")'), { timeout: 10_000 })
+      .poll(() => page.evaluate('blocked.toSorted().join(" ")'))
       .toBe('base-uri object-src script-src-attr script-src-elem script-src-elem')
     expect(await page.evaluate('window.ran')).toBeUndefined()
   })

@@ -25,7 +25,7 @@ let browser: Browser
 beforeAll(async () => {
   browser = await chromium.launch({ executablePath: findBrowser() })
   return () => browser.close()
-}, 60_000)
+})
 
 const link = '<a href="https://a.org/b">Web</a>'
 

@@ -41,7 +41,7 @@ beforeAll(async () => {
     }),
   )
   return () => browser.close()
-}, 60_000)
+})
 
 /** Shows the package as the application does, and returns the menu and the frame of that name. */
 async function show(name: string) {

@@ -7,9 +7,6 @@ import { temporaryFolder } from '../desktop/testing/temporary-folder.ts'
 import { findBrowser } from '../scripts/browser.mjs'
 import { startPracticeSite } from './http/server.ts'
 
-// The application is built first.
-vi.setConfig({ testTimeout: 120_000 })
-
 test('the production build loads the add-on at login, and reloads once at logout', async () => {
   const folder = await temporaryFolder()
   await build({ logLevel: 'error', build: { outDir: folder } })

@@ -1,9 +1,7 @@
 import { chromium, type Browser, type BrowserContext, type Page } from 'playwright-core'
 import { findBrowser, testSwitches } from '../scripts/browser.mjs'
+import { waitLimit } from '../src/testing/limits.ts'
 import { trackActivity } from './in-page.ts'
-
-/** Milliseconds. Generous, because only a failing step ever waits this long. */
-export const stepTimeout = 20_000
 
 export const windowHeight = 800
 
@@ -38,7 +36,7 @@ async function openPrepared(context: BrowserContext): Promise<Page> {
 
 /** Sets a context up for a `Visitor`. */
 export async function preparePages(context: BrowserContext): Promise<void> {
-  context.setDefaultTimeout(stepTimeout)
+  context.setDefaultTimeout(waitLimit)
   // tsx wraps named functions in esbuild's __name(), also in those that are sent to the page.
   await context.addInitScript('globalThis.__name = (target) => target')
   await context.addInitScript(trackActivity)

@@ -13,10 +13,9 @@ import { Visitor } from './visitor.ts'
 
 // The tour itself visits a plain browser. These are the walks in which the desktop program differs.
 
-const timeout = 120_000
 const width = 1200
 
-beforeAll(ensureBuild, timeout)
+beforeAll(ensureBuild)
 
 async function openDesktop(switches?: string[]): Promise<Visitor> {
   const home = await mkdtemp(join(tmpdir(), 'kelvra-tour-'))
@@ -36,20 +35,10 @@ async function openDesktop(switches?: string[]): Promise<Visitor> {
   return new Visitor(inspector, new BuiltPages(), server)
 }
 
-test(
-  'a SCORM package reaches neither the application nor the main process',
-  { timeout },
-  async () => {
-    expect(await findLeaks(await openDesktop())).toEqual([])
-  },
-)
+test('a SCORM package reaches neither the application nor the main process', async () => {
+  expect(await findLeaks(await openDesktop())).toEqual([])
+})
 
-test(
-  'an older SCORM package plays to its end, also without the unload event',
-  { timeout },
-  async () => {
-    await playOldCourse(
-      await openDesktop(['--enable-features=DeprecateUnload:rollout_percent/100']),
-    )
-  },
-)
+test('an older SCORM package plays to its end, also without the unload event', async () => {
+  await playOldCourse(await openDesktop(['--enable-features=DeprecateUnload:rollout_percent/100']))
+})

@@ -1,6 +1,7 @@
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
-import { stepTimeout, windowHeight } from './browser.ts'
+import { waitLimit } from '../src/testing/limits.ts'
+import { windowHeight } from './browser.ts'
 import { checkPage, ConsoleErrors } from './checks.ts'
 import { IdleWatcher } from './idle.ts'
 import { measureHiddenHeight } from './in-page.ts'
@@ -32,7 +33,7 @@ export class Inspector {
     this.stops++
     // Moves the pointer away, as hover styles would depend on where the last click happened to be.
     await this.page.mouse.move(0, 0)
-    const activity = await this.idle.wait(stepTimeout, options)
+    const activity = await this.idle.wait(waitLimit, options)
     const findings = [
       ...(activity ? [`never came to rest: ${activity}`] : []),
       ...(await checkPage(this.page)),
@@ -60,6 +61,6 @@ export class Inspector {
 
   async #resize(height: number, options?: StopOptions): Promise<void> {
     await this.page.setViewportSize({ width: this.width, height })
-    await this.idle.wait(stepTimeout, options)
+    await this.idle.wait(waitLimit, options)
   }
 }

@@ -4,7 +4,7 @@ import type { SiteKind } from '../practice-site/content/index.ts'
 import { password } from '../practice-site/content/people.ts'
 import type { PracticeServer } from '../practice-site/http/server.ts'
 import type { PracticeSite } from '../practice-site/site.ts'
-import { stepTimeout } from './browser.ts'
+import { waitLimit } from '../src/testing/limits.ts'
 import { unlessReloading } from './idle.ts'
 import { awaitPrecache, pickReachable } from './in-page.ts'
 import type { Inspector, StopOptions } from './inspector.ts'
@@ -22,7 +22,7 @@ type Name = string | RegExp
 const idleTimeout = 5000
 
 /** Milliseconds within which the service worker has to have stored the whole build. */
-const precacheTimeout = 60_000
+const precacheTimeout = 300_000
 
 /** The user of one walk. Every action waits for its target, at either window width. */
 export class Visitor {
@@ -217,7 +217,7 @@ export class Visitor {
   }
 
   async #waitFor(candidates: Locator, name: Name): Promise<Locator> {
-    const deadline = Date.now() + stepTimeout
+    const deadline = Date.now() + waitLimit
     while (Date.now() < deadline) {
       const match = await this.#match(candidates)
       if (match) return match

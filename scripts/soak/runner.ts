@@ -17,7 +17,7 @@ import { openDevice } from './device.ts'
 import { History, type HistoryOptions, type Outcome } from './history.ts'
 
 /** Milliseconds after which a history counts as hanging. */
-const timeLimit = 150_000
+const timeLimit = 600_000
 
 /** No screen is ever shown, and compiling them would be most of the build. */
 const withoutScreens: Plugin = {

@@ -4,7 +4,7 @@ import { maxKinds } from './plan.ts'
 import { describeHistory } from './report.ts'
 import { Soak } from './runner.ts'
 
-vi.setConfig({ testTimeout: 180_000, hookTimeout: 180_000, maxConcurrency: 2 })
+vi.setConfig({ testTimeout: 1_200_000, maxConcurrency: 2 })
 
 let soak: Soak
 let kinds: KindSummary[]

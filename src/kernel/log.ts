@@ -1,3 +1,6 @@
+// The type checks for Node do not include the file that is augmented below unless something imports it.
+import type {} from './services'
+
 type Level = 'debug' | 'info' | 'warn' | 'error'
 
 /** A logger that prefixes its messages with a name. */

@@ -1,7 +1,6 @@
 import { vi } from 'vitest'
+import { waitLimit } from './limits'
 
-/** Milliseconds. Vitest's default of one second is too short on a loaded machine. */
-const timeout = 10_000
-
+// Vitest's default of one second is too short on a busy machine.
 const { waitFor } = vi
-vi.waitFor = (callback, options = timeout) => waitFor(callback, options)
+vi.waitFor = (callback, options = waitLimit) => waitFor(callback, options)

@@ -3,6 +3,7 @@ import { page } from 'vitest/browser'
 import type { Services } from '@/kernel/services'
 import { promiseWorks, within } from '@/core/util/promises'
 import { bootForTest } from '@/testing/boot'
+import { waitLimit } from '@/testing/limits'
 import { practiceSite } from '@/testing/practice-site'
 import { button, openSignedIn, shownText, waitForState } from '@/testing/screens'
 import { forgetSites, signIn } from '@/testing/signed-in'
@@ -74,7 +75,7 @@ test('a silent site keeps its site home', async () => {
   await qx.$qxSite.invalidateWsCache()
   await practiceSite.fault({ hold: true })
   const isAvailable = promiseWorks(qx.$qxaFrontpage.isFrontpageAvailable())
-  expect(await within(20_000, isAvailable)).toBe(true)
+  expect(await within(waitLimit, isAvailable)).toBe(true)
   await practiceSite.clearFaults()
 })
 

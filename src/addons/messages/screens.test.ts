@@ -157,7 +157,7 @@ describe('a conversation', () => {
     expect(Math.abs(top() - before)).toBeLessThan(2)
   })
 
-  test('of 1,000 messages is not read again for a single one', { timeout: 90000 }, async () => {
+  test('of 1,000 messages is not read again for a single one', async () => {
     await seedMessages(alternating(1000))
     await openConversation(oliver)
     for (let shown = 50; shown < 1000; shown += 50) {

@@ -21,7 +21,7 @@ async function untilCalm() {
     count = requests.length
     return isSame && requests.every(({ status }) => status)
   }
-  await expect.poll(isCalm, { timeout: 30_000 }).toBe(true)
+  await expect.poll(isCalm, { timeout: 120_000 }).toBe(true)
 }
 
 test.each([

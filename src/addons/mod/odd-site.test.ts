@@ -23,4 +23,4 @@ test('everything that can be downloaded is downloaded from an odd site, too', as
   }
   expect(modules.length).toBeGreaterThan(20)
   expect(failures).toEqual([])
-}, 180_000)
+})

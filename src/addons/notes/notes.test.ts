@@ -300,8 +300,7 @@ describe('the screens', () => {
     await practiceSite.fault({ on: 'get_course_notes', status: 429, retryAfter: 8, times: 1 })
     await openList()
     await expect.element(shownText('Not sent')).toBeVisible()
-    // The site's pause alone takes up half of the usual limit.
-    await expect.element(shownText('Not sent'), { timeout: 20_000 }).not.toBeInTheDocument()
+    await expect.element(shownText('Not sent')).not.toBeInTheDocument()
     await expect.element(shownText('Waiting')).toBeVisible()
   })
 

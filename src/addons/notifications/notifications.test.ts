@@ -60,18 +60,15 @@ const runTask = () => qx.$qxaNotificationsHandlers.sideMenuNav().execute()
 
 async function scrollToEnd() {
   await expect.element(button('Load more')).toBeInTheDocument()
-  await vi.waitFor(
-    async () => {
-      const more = button('Load more').query()
-      if (!more) return
-      for (const element of [cards().first().element(), more]) {
-        element.scrollIntoView()
-        await new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)))
-      }
-      throw new Error('More can be loaded.')
-    },
-    { timeout: 20_000 },
-  )
+  await vi.waitFor(async () => {
+    const more = button('Load more').query()
+    if (!more) return
+    for (const element of [cards().first().element(), more]) {
+      element.scrollIntoView()
+      await new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)))
+    }
+    throw new Error('More can be loaded.')
+  })
 }
 
 test('45 unread and 10 read scroll to 55 different cards, and the counters follow', async () => {

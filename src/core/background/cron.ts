@@ -42,7 +42,6 @@ interface TaskRecord {
   task: PeriodicTask
   /** False while the task waits for a connection. */
   isStarted: boolean
-  /** Cancels the pending timer, if there is one. */
   cancelTimer?: () => void
 }
 

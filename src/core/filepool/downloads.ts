@@ -210,7 +210,9 @@ export class Downloads {
       return await transfer.onProgress(report)
     } catch (error) {
       if (isExceeded) {
-        await this.records.giveUp(wanted, maxBytes).catch(ignore('note that a file has no end'))
+        await this.records
+          .giveUp(wanted, maxBytes)
+          .catch(ignore('note that a download was given up'))
         return Promise.reject()
       }
       const { http_status } = (error ?? {}) as Partial<TransferError>

@@ -15,7 +15,7 @@ export const qxFilepoolLinksStore = 'files_links'
 export const qxFilepoolPackagesStore = 'filepool_packages'
 export const filesGivenUpStore = 'files_given_up'
 
-const day = 24 * 60 * 60_000
+const hour = 60 * 60_000
 
 /** The folder of each site that holds its pooled files. */
 export const qxFilepoolFolder = 'filepool'
@@ -36,7 +36,7 @@ export const siteStores: StoreSchema[] = [
   { name: filesGivenUpStore, keyPath: 'fileId', holdsNoWork: true },
 ]
 
-/** A file that exceeded a size limit, such as the endless picture of a webcam. */
+/** A file whose download exceeded a limit: too large, too slow, or endless like the picture of a webcam. */
 interface FileGivenUp {
   fileId: string
   maxBytes: number
@@ -141,19 +141,19 @@ export class PoolRecords {
     await db.removeEach(qxFilepoolLinksStore, keys)
   }
 
-  /** Remembers for a day that the file is too large, since each text that shows it asks for it again. */
+  /** Holds back further downloads of the file for an hour, since each text that shows it asks for one. */
   async giveUp({ siteId, fileId }: FileKey, maxBytes: number): Promise<void> {
     const db = await this.qx.$qxSitesManager.getSiteDb(siteId)
     const record: FileGivenUp = { fileId, maxBytes, time: deviceTime() }
     await db.insert(filesGivenUpStore, record)
   }
 
-  /** Whether the file has exceeded the size limit before. */
+  /** Whether a download with this size limit, or a higher one, was given up within the last hour. */
   async isGivenUp({ siteId, fileId, maxBytes }: WantedFile): Promise<boolean> {
     if (!maxBytes) return false
     const db = await this.qx.$qxSitesManager.getSiteDb(siteId)
     const record = await db.find<FileGivenUp>(filesGivenUpStore, fileId)
-    return !!record && maxBytes <= record.maxBytes && deviceTime() - record.time < day
+    return !!record && maxBytes <= record.maxBytes && deviceTime() - record.time < hour
   }
 
   folder(siteId: string): string {

@@ -18,12 +18,10 @@ function openWindow(): AppWindow {
 }
 
 async function servicesOf(window: AppWindow): Promise<Services> {
-  const qx = await vi.waitUntil(() => window.qx, 20_000)
+  const qx = await vi.waitUntil(() => window.qx, 60_000)
   await qx.$qxApp.ready()
   return qx
 }
-
-vi.setConfig({ testTimeout: 40_000 })
 
 test('queued downloads resume in order after a reload', async () => {
   const window = openWindow()

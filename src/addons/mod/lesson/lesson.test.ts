@@ -105,9 +105,7 @@ test('a retake whose time runs out without a connection is finished once there i
   app.passTime(400)
   await click('OK')
   app.goOnline()
-  await expect
-    .element(shownText('The time ran out before you answered a question.'), { timeout: 15_000 })
-    .toBeVisible()
+  await see('The time ran out before you answered a question.')
   expect(await retakesOnSite(2)).toHaveLength(1)
 })
 

@@ -102,9 +102,7 @@ test.each([
   await practiceSite.fault({ on: name, hold: true })
   await prepare(`${practiceSite.url}/pluginfile.php${area}${path}${name}`)
   await openPage()
-  // Does not wait for the file: its transfer is given up only after half a minute without an answer.
-  const text = page.getByText(/^Begin at the edges/)
-  await expect.element(text, { timeout: 15_000 }).toBeVisible()
+  await expect.element(page.getByText(/^Begin at the edges/)).toBeVisible()
 })
 
 test('a failed status request stops the spinner of the row', async () => {
@@ -160,7 +158,7 @@ test.each([
 ])('without %s it says %s', async (on, message, views) => {
   await practiceSite.fault({ on, status: 503 })
   // Looks for the message from the start, as a toast is gone after two seconds.
-  const told = expect.element(page.getByText(message), { timeout: 20_000 }).toBeVisible()
+  const told = expect.element(page.getByText(message)).toBeVisible()
   await Promise.all([told, openPage()])
   await expect.poll(() => practiceSite.requests('mod_page_view_page')).toHaveLength(views)
 })

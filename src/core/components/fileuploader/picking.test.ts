@@ -197,7 +197,7 @@ test('a photo, an audio and a video recording become attachments', async () => {
     expect(sound.duration).toBeGreaterThan(0)
   }
   expect(tracks.map(({ readyState }) => readyState)).toEqual(Array(4).fill('ended'))
-}, 60_000)
+})
 
 test.each(['Camera', 'Audio', 'Video'])(
   'cancelling %s asks before the recording is lost, and ends every track',

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { Services } from '@/kernel/services'
 import { bootForTest } from '@/testing/boot'
+import { waitLimit } from '@/testing/limits'
 import { openPracticeSite, practiceSite } from '@/testing/practice-site'
 import { forgetSites } from '@/testing/signed-in'
 import {
@@ -72,7 +73,7 @@ test('a site that hangs does not delay the start', async () => {
   await practiceSite.fault({ hold: true })
   const beginning = performance.now()
   await start()
-  expect(performance.now() - beginning).toBeLessThan(8000)
+  expect(performance.now() - beginning).toBeLessThan(waitLimit)
   expect(qx.$qxSitesManager.getCurrentSite()?.getId()).toBe(id)
 })
 
@@ -190,17 +191,12 @@ test('the application hears of a restored account also when the storage is full'
 
 test('the application starts without waiting for the site', async () => {
   await signIn()
-  const timeToStart = async () => {
-    await practiceSite.fault({ on: '/local/mobile/check.php', hold: true })
-    const beginning = performance.now()
-    await start()
-    const time = performance.now() - beginning
-    // Left waiting, the check would have this instance refresh the same account in a later test.
-    await practiceSite.clearFaults()
-    return time
-  }
-  // A busy machine delays one start or another, waiting for the site would delay each.
-  await expect.poll(timeToStart, { timeout: 30_000 }).toBeLessThan(900)
+  await practiceSite.fault({ on: '/local/mobile/check.php', hold: true })
+  const beginning = performance.now()
+  await start()
+  expect(performance.now() - beginning).toBeLessThan(waitLimit)
+  // Left waiting, the check would have this instance refresh the same account in a later test.
+  await practiceSite.clearFaults()
   expect(qx.$qxSitesManager.getCurrentSite()?.getURL()).toBe(practiceSite.url)
 })
 

@@ -127,7 +127,7 @@ export function explainCode(errorcode: string, message: string): Failure {
   if (Object.hasOwn(markers, errorcode)) return { failure: markers[errorcode] }
   const text = message || errorcode
   if (errorcode === 'accessexception') return { failure: new Refusal(text, 'not-offered') }
-  // With an advice the refused work stays on the device: a teacher may show the activity again, or enrol the user.
+  // A refusal with an advice lets work wait, here until a teacher shows the activity again or enrols the user.
   if (errorcode === 'requireloginerror')
     return { failure: new Refusal(text, 'refused', 'qx.core.warningtextrefused') }
   return { failure: siteTroubles.includes(errorcode) ? text : new Refusal(text) }

@@ -14,6 +14,7 @@ import {
 } from '@/core/events'
 import { isRefusal, toWriteFailure } from '@/core/util/failures'
 import { bootForTest } from '@/testing/boot'
+import { waitLimit } from '@/testing/limits'
 import { openPracticeSite, type PracticeSite } from '@/testing/practice-site'
 import { signIn } from '@/testing/signed-in'
 import type { Site } from '../site'
@@ -201,7 +202,7 @@ test('old answers serve as soon as the site is silent, and the newer ones are an
     const shown = await readGroups()
     for (let more = 0; more < 9; more++) expect(await readGroups()).toEqual(shown)
     // If each read waited for the site anew, they would take half a minute.
-    expect(performance.now() - start).toBeLessThan(10_000)
+    expect(performance.now() - start).toBeLessThan(waitLimit)
     expect(JSON.stringify(shown)).not.toContain(name)
     newer.mockClear()
     await practice.clearFaults()

@@ -43,7 +43,7 @@ test('what was seen once is there without a connection, and no other site sees t
     for (const name of ['pond.jpg', 'paramecium.webm', 'paramecium.vtt', 'Taking samples.pdf']) {
       expect(names.some((url) => url.includes(name))).toBe(true)
     }
-  }, 20_000)
+  })
   const foreign = await practiceSite.requests('/elsewhere/')
   expect(foreign.length).toBeGreaterThan(0)
   expect(JSON.stringify(foreign)).not.toContain(site.getToken())

@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest'
 import { toPlainText } from '@/core/text/markup'
 import { within } from '@/core/util/promises'
 import { setUpActivityTests } from '@/testing/activity'
+import { waitLimit } from '@/testing/limits'
 import { practiceSite } from '@/testing/practice-site'
 import { shownText } from '@/testing/screens'
 import { LESSON_EOL } from '../constants'
@@ -191,7 +192,7 @@ test('the player goes on while a silent site has an answer, which counts once wh
   const answering = retake.processPage(shown, { answerid: '1042' })
   await expect.poll(() => practiceSite.requests(process)).toHaveLength(1)
   await practiceSite.fault({ hold: true })
-  expect(await within(20_000, answering)).toMatchObject({ newpageid: expect.any(Number) })
+  expect(await within(waitLimit, answering)).toMatchObject({ newpageid: expect.any(Number) })
   await practiceSite.clearFaults()
   await expect.poll(() => retakesOnSite(1)).toMatchObject([{ attempts: [{ pageid: 104 }] }])
   await sync()
@@ -215,7 +216,7 @@ test('a downloaded lesson does not wait for a silent site', async () => {
   await downloadLesson(app.qx, geneLesson.moduleId)
   await practiceSite.fault({ hold: true })
   // Waiting for the site anew at each page would take longer.
-  const played = await within(20_000, play(moves.slice(0, 5)))
+  const played = await within(waitLimit, play(moves.slice(0, 5)))
   expect(played?.steps).toHaveLength(5)
   expect(await hasWaiting()).toBe(true)
 })
@@ -224,7 +225,7 @@ test('the next page does not wait for a site that falls silent before it is read
   await downloadLesson(app.qx, geneLesson.moduleId)
   const { retake } = await openQuestion()
   await practiceSite.fault({ hold: true })
-  const next = await within(20_000, retake.getPageData(105))
+  const next = await within(waitLimit, retake.getPageData(105))
   expect(next).toMatchObject({ page: { id: 105 } })
 })
 

@@ -145,7 +145,6 @@ export function useEditing(form?: EditedForm) {
     void util.showToast(isSent ? 'qx.core.success' : 'qx.core.datastoredoffline', true, 4000)
   }
 
-  /** Asks "Are you sure?", as before a save that cannot be undone. */
   function isSure(): Promise<boolean> {
     return userConfirms(qx, 'qx.core.areyousure')
   }

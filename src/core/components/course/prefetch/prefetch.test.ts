@@ -5,6 +5,7 @@ import type { Site } from '@/core/sites/site'
 import { within } from '@/core/util/promises'
 import { timestamp } from '@/core/util/times'
 import { bootForTest } from '@/testing/boot'
+import { waitLimit } from '@/testing/limits'
 import { practiceSite } from '@/testing/practice-site'
 import { forgetSites } from '@/testing/signed-in'
 import {
@@ -149,7 +150,7 @@ test('the last check serves at once while the site is silent', async () => {
   await practiceSite.fault({ hold: true })
   await registry.invalidateCourseUpdates(historyId)
   const updatesOf = (courseId: number) =>
-    within(10_000, registry.getCourseUpdatesByCourseId(courseId))
+    within(waitLimit, registry.getCourseUpdatesByCourseId(courseId))
   const updates = await Promise.all([updatesOf(historyId), updatesOf(biologyId)])
   await practiceSite.clearFaults()
   expect(updates).toEqual([{ [mapsId]: expect.anything() }, {}])

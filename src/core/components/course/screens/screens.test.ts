@@ -109,7 +109,7 @@ test('a section is downloaded, read offline after a restart, outdated, refreshed
   await button('Delete').click()
   await qx.$qxNavigation.back(2)
   await expect.element(sectionButton('Reading sources', 'Download')).toBeVisible()
-}, 60_000)
+})
 
 test('a download that has lost the connection goes on by itself, wherever the user is', async () => {
   const read = 'mod_page_get_pages_by_courses'
@@ -130,7 +130,7 @@ test('a download that has lost the connection goes on by itself, wherever the us
   qx.$qxEvents.trigger(qxCoreEventOnline)
   const siteId = String(qx.$qxSite.getId())
   const readStatus = () => qx.$qxFilepool.getPackageCurrentStatus(siteId, 'qxaModPage', mapsId)
-  await expect.poll(readStatus, { timeout: 10_000 }).toBe('downloaded')
+  await expect.poll(readStatus).toBe('downloaded')
 })
 
 test.each([
@@ -143,7 +143,7 @@ test.each([
     await qx.$qxFilepool.storePackageStatus(siteId, ...owner, 'downloading')
     await restart()
     const readStatus = () => qx.$qxFilepool.getPackageCurrentStatus(siteId, ...owner)
-    await expect.poll(readStatus, { timeout: 10_000 }).toBe('downloaded')
+    await expect.poll(readStatus).toBe('downloaded')
   },
 )
 
@@ -231,9 +231,7 @@ test.each([{ status: 503 }, { hold: true }])(
     await signInForCourses(qx)
     await practiceSite.fault({ on: 'get_activities_completion_status', ...fault })
     await openCourse({ sid: -1 })
-    // Long before a call to a silent site fails.
-    const activity = button('Five questions for any source')
-    await expect.element(activity, { timeout: 15_000 }).toBeVisible()
+    await expect.element(button('Five questions for any source')).toBeVisible()
     const mark = page.getByAltText(/^Not completed: A letter from Paris/)
     await expect.element(mark).not.toBeInTheDocument()
     await practiceSite.clearFaults()
