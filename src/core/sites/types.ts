@@ -6,7 +6,6 @@ import type {
   qxCoreUserNotFullySetup,
   qxCoreUserPasswordChangeForced,
 } from '@/core/constants'
-import type { Refusal } from '@/core/util/refusal'
 
 export type { SiteInfo } from './wire'
 
@@ -107,14 +106,6 @@ export interface CallOptions extends AnswerOptions {
   shared?: boolean
   /** Share no request that began before this moment of the logical clock. */
   since?: number
-}
-
-/** How a call without a token fails. */
-export interface AjaxError {
-  error: Refusal | string
-  errorcode?: string
-  /** 1: the function exists and failed; -1: the site lacks it; 0: unknown. */
-  available: -1 | 0 | 1
 }
 
 /** A site's settings by name. */

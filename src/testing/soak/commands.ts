@@ -1,4 +1,4 @@
-import { ignore } from '@/kernel/log'
+import { ignore, isProgrammingError } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import { qxCoreSynchronizationStore } from '@/core/background/synchroniser'
 import { qxSharedFilesFolder } from '@/core/components/sharedfiles/sharedfiles'
@@ -82,7 +82,7 @@ export class SoakCommands implements Commands {
       await kindOf(kind)[part]?.(user)
     } catch (failure) {
       const text = `${kind} could not ${part}: ${textOfFailure(failure)}`
-      if (failure instanceof Error) console.error(failure)
+      if (isProgrammingError(failure)) console.error(failure)
       else if (part === 'prepare') this.device.errors.push(text)
       else this.device.note(text)
     }

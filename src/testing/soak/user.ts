@@ -1,3 +1,4 @@
+import { isProgrammingError } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import {
   filenameOfLocal,
@@ -94,7 +95,7 @@ export function makeUser(qx: Services, device: Device, kind: string, random: Ran
       device.note(`${mark} is done`)
     } catch (failure) {
       device.foreign.delete(work.mark)
-      if (failure instanceof Error) console.error(failure)
+      if (isProgrammingError(failure)) console.error(failure)
       piece.outcome = 'failed'
       device.note(`${mark} fails: ${textOfFailure(failure)}`)
     }

@@ -160,6 +160,18 @@ describe('with a site', () => {
     expect(last(3)).toEqual([expect.not.stringMatching(/ok$/), ...said])
   })
 
+  test('a message that may have arrived is not sent again as long as the room cannot be read', async () => {
+    const { room } = await enterRoom()
+    await practiceSite.fault({ on: 'mod_chat_', lose: true })
+    expect(await room.send('ok')).toBe(false)
+    await practiceSite.clearFaults()
+    for (const on of [poll, 'mod_chat_login_user']) await practiceSite.fault({ on, status: 502 })
+    expect(await room.send('ok')).toBe(false)
+    await practiceSite.clearFaults()
+    expect(await room.send('ok')).toBe(true)
+    expect(await practiceSite.requests('mod_chat_send_chat_message')).toHaveLength(1)
+  })
+
   test('a message whose answer is lost with the connection leaves the field after a reconnect', async () => {
     const field = page.getByPlaceholder('Enter your message')
     // Without the polls, it is the sending of the message that finds the connection lost.

@@ -79,7 +79,15 @@ export class Room {
     if (!text.trim()) return false
     const html = typedToHtml(text)
     return this.#inTurn(async () => {
-      if (this.#doubtful.has(text) && (await this.poll()) && this.hasArrived(text)) return true
+      if (this.#doubtful.has(text)) {
+        const isReading = await this.poll()
+        if (this.hasArrived(text)) return true
+        // Without a look at the room, the message could arrive twice. The poll has told the user, if they are there.
+        if (!isReading) {
+          if (this.#isPaused) this.#showUnsent(html, undefined)
+          return false
+        }
+      }
       const older = this.messages.value.length
       try {
         const isSent = await this.#post(html, '')

@@ -8,6 +8,7 @@ import {
   type Link,
   type OpenLink,
 } from '@/core/components/course/activity/links'
+import { wordsFor } from '@/core/util/failures'
 
 const retakeState = 'site.mod_lesson-userretake'
 
@@ -40,7 +41,7 @@ async function openReport(qx: Services, link: Link) {
   const { action = 'reportoverview', group, userid, try: retake } = link.params
   if (action !== 'reportoverview' && action !== 'reportdetail') return undefined
   const module = await findModule(qx, link).catch((error) =>
-    Promise.reject(error || qx.$qxLang.instant('qxa.mod_lesson.errorprocessinglink')),
+    Promise.reject(wordsFor(error) || qx.$qxLang.instant('qxa.mod_lesson.errorprocessinglink')),
   )
   const courseid = link.courseId ?? module.course
   if (action === 'reportoverview') {

@@ -11,7 +11,7 @@ import { hasUnicodeData } from '@/core/text/characters'
 import { Refusal } from '@/core/util/refusal'
 import { deprecatedFunctions, qxCoreWSPrefix } from '../wire'
 import { answerShapes, type AnswerShape } from './answer-shapes'
-import type { AjaxError, AnswerOptions, CallParams, ErrorMarker, UploadedFile } from '../types'
+import type { AnswerOptions, CallParams, ErrorMarker, UploadedFile } from '../types'
 
 export type Failure =
   /** The language key of one of our own texts. */
@@ -158,6 +158,14 @@ function judgeUploadBody(text: string): Outcome<UploadedFile> {
   const [first] = Array.isArray(answer) ? answer : []
   if (first?.error !== undefined) return explainCode(first.errorcode ?? '', String(first.error))
   return first ? { answer: first } : invalidResponse
+}
+
+/** How a call without a token fails. */
+export interface AjaxError {
+  error: Refusal | string
+  errorcode?: string
+  /** 1: the function exists and failed; -1: the site lacks it; 0: unknown. */
+  available: -1 | 0 | 1
 }
 
 interface AjaxAnswer {

@@ -13,6 +13,7 @@ import {
   rejectWith,
   shapeOf,
   availabilityOf,
+  type AjaxError,
 } from './answers'
 import { EmptyTextError, toCleanTexts, toTexts } from './parameters'
 import type { ListedFile } from './received-file'
@@ -22,7 +23,6 @@ import { pageServer, SiteClocks } from './site-clocks'
 import { Throttle } from './throttle'
 import { downloadFile, uploadFile, type DownloadedFile } from './transfers'
 import type {
-  AjaxError,
   CallOptions,
   CallParams,
   TransferProgress,
@@ -70,7 +70,7 @@ export class WebServices {
   constructor(private readonly qx: Services) {}
 
   /**
-   * Calls a function of a site. Rejects with a text, translated or the site's own, or with an error marker.
+   * Calls a function of a site. Rejects with its refusal, one of our own texts, or an error marker.
    * Identical calls in flight share one request, unless `shared` is false.
    */
   async call<T>(method: string, data: CallParams, options: CallOptions): Promise<T> {

@@ -4,9 +4,10 @@ import type { HttpAnswer } from '@/core/http'
 import { addOrRemoveWWW } from '@/core/text/addresses'
 import { wordsFor } from '@/core/util/failures'
 import { formatURL } from '@/core/util/urls'
+import type { AjaxError } from '../calls/answers'
 import type { Site } from '../site'
 import { isBusy, probeSite, type SiteRefusal } from './token-endpoint'
-import type { AjaxError, LocalMobileCheck, PublicConfig } from '../types'
+import type { LocalMobileCheck, PublicConfig } from '../types'
 
 export type Protocol = 'https://' | 'http://'
 

@@ -3,6 +3,7 @@ import { defineComponent, h } from 'vue'
 import { qxCoreDontShowError } from '@/core/constants'
 import QxPage from '@/core/ui/page/QxPage.vue'
 import { promiseWorks, within } from '@/core/util/promises'
+import { rejectNotListed } from '@/core/util/refusal'
 import { setUpActivityTests } from '@/testing/activity'
 import { pickedFile } from '@/testing/picked-file'
 import { practiceSite } from '@/testing/practice-site'
@@ -122,8 +123,7 @@ test('a screen whose activity a teacher has deleted says so, and its course no l
     getSectionsModules(await courses.getSections(3, false, true)).map(({ id }) => id)
   expect(await listed()).toContain(mapsId)
   const { modules } = await practiceSite.state()
-  const find = async () => Promise.reject()
-  const { activity } = await openIndex({ find })
+  const { activity } = await openIndex({ find: rejectNotListed })
   await expect.element(shownText('Failed')).toBeVisible()
   await button('OK').click()
   await practiceSite.change({ modules: modules.filter(({ id }) => id !== mapsId) })

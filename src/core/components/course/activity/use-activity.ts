@@ -5,6 +5,7 @@ import { useView } from '@/kernel/navigation/view'
 import { useServices } from '@/kernel/vue'
 import { siteTime } from '@/core/sites/time'
 import { whileSeen } from '@/core/ui/page/while-seen'
+import { wordsFor } from '@/core/util/failures'
 import { allPromises } from '@/core/util/promises'
 import { getSectionsModules } from '../sections'
 import type { CourseModule } from '../types'
@@ -95,9 +96,9 @@ export function useActivity<T extends ActivityRecord, D, Item extends SyncItem, 
     () => fetchFirst().catch(explain),
   )
 
-  /** Rejects with the failure or, if the activity was not found, says whether it is gone from its course. */
+  /** Rejects with the failure or, if that has no words, says whether the activity is gone from its course. */
   async function explain(error: unknown): Promise<never> {
-    if (error) throw error
+    if (wordsFor(error)) throw error
     const sections = await course
       .getSections(courseId, false, true, { getFromCache: false })
       .catch(ignore('look for the activity in its course'))
