@@ -161,9 +161,13 @@ export class Filepool {
     component?: string,
     componentId?: ComponentId,
   ): Promise<string> {
-    const { url = file.fileurl ?? '', timemodified } = file
-    // Without a time the pool cannot tell whether its copy is current.
-    if (!timemodified) await this.invalidateFileByUrl(siteId, url)
+    const { url = file.fileurl ?? '', timemodified, filesize } = file
+    const size = await this.getFilePathByUrl(siteId, url)
+      .then((path) => this.qx.$qxFS.getFileSize(path))
+      .catch(ignore('measure the copy of a file'))
+    // Without a time the pool cannot tell whether its copy is current, and a replaced file may keep its time.
+    if (!timemodified || (filesize && size && size !== filesize))
+      await this.invalidateFileByUrl(siteId, url)
     const owner = [component, componentId] as const
     return this.downloadUrl(siteId, url, false, ...owner, timemodified, undefined, file)
   }
@@ -360,6 +364,16 @@ export class Filepool {
 
   async removeFileByUrl(siteId: string, url: string): Promise<void> {
     await this.#files.remove(await this.#records.identify(siteId, url))
+  }
+
+  /** Notes that the copy of a file has the current content, although the site may have given that a newer time. */
+  async confirmCopy(siteId: string, file: ContentFile): Promise<void> {
+    const wanted = await this.#records.want(siteId, ids.addressOf(file), file.timemodified)
+    const entry = await this.#records.find(wanted)
+    if (!entry || !isOutdated(entry, wanted)) return
+    const { revision, timemodified } = wanted
+    await this.#records.save(wanted.siteId, { ...entry, revision, timemodified, stale: false })
+    this.#records.emit(wanted, { action: 'download', success: true })
   }
 
   /** Ends a component's downloads, and removes the files that no other component uses. */

@@ -34,6 +34,12 @@ export function hasUserSubmitted(userId: number, attempt: Partial<LastAttempt> =
   return isSubmitted(submission) || isSubmitted(teamsubmission) || isTeamWaitingForOthers
 }
 
+/** Whether it is a team in which every member must submit, and some have yet to do so. */
+export function needsAllMembers(attempt: Partial<LastAttempt> = {}): boolean {
+  const { submissiongroupmemberswhoneedtosubmit: ids } = attempt
+  return !!(ids?.length || attempt.submissiongroupmemberswhoneedtosubmitblind?.length)
+}
+
 export function countsAsGraded(gradingStatus?: string): boolean {
   return [qxaModAssignGradingStatusGraded, qxaModMarkingWorkflowStateReleased].includes(
     gradingStatus ?? '',

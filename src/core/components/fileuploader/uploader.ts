@@ -136,6 +136,10 @@ export class FileUploader {
   async #download(file: OnlineAttachment, siteId: string, component?: string, id?: ComponentId) {
     const { $qxFilepool: pool, $qxFS: files, $qxLang: language } = this.qx
     const { url = file.fileurl ?? '', filesize, isexternalfile } = file
+    const site = await this.qx.$qxSitesManager.getSite(siteId)
+    // The files of the site go back with the new ones, so this work can never be sent.
+    if (!site.canDownloadFiles())
+      return refuseWrite(language.instant('qx.core.cannotdownloadfiles'))
     const uri = await pool
       .downloadCurrent(siteId, file, component, id)
       .catch((failure: unknown) => {

@@ -1,3 +1,4 @@
+import type { OnlineAttachment } from '@/core/files/attachments'
 import { replacePluginfileUrls, restorePluginfileUrls } from '@/core/text/plugin-files'
 import type { Assignment, Plugin, PluginSubtype, Submission } from '../wire'
 
@@ -54,6 +55,20 @@ export function getSubmissionPluginAttachments({ fileareas = [] }: Plugin) {
 export function getSubmissionPluginText(plugin: Plugin, keepUrls = false): string {
   const text = (plugin.editorfields ?? []).map(({ text }) => text).join('')
   return keepUrls ? text : withFileUrls(plugin, text)
+}
+
+/** What a student has handed in, apart from the parts of add-ons. */
+export interface Content {
+  text: string
+  files: OnlineAttachment[]
+}
+
+export function contentOf({ plugins }: ShownSubmission): Content {
+  const pluginOf = (type: string) => plugins.find((each) => each.type === type) ?? { type }
+  return {
+    text: getSubmissionPluginText(pluginOf('onlinetext'), true),
+    files: getSubmissionPluginAttachments(pluginOf('file')),
+  }
 }
 
 export function withFileUrls(plugin: Plugin, text: string): string {

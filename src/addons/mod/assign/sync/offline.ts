@@ -5,7 +5,7 @@ import type { StoreSchema } from '@/core/database'
 import { indexesOn } from '@/core/database/schema'
 import type { StoredFiles } from '@/core/files/attachments'
 import { isBlank } from '@/core/text/markup'
-import type { EditorData, PluginData } from '../plugins/plugins'
+import type { Content, EditorData, PluginData } from '../plugins/plugins'
 
 export const qxaModAssignSubmissionsStore = 'qxa_mod_assign_submissions'
 export const qxaModAssignSubmissionsGradeStore = 'qxa_mod_assign_submissions_grading'
@@ -47,6 +47,8 @@ export interface WaitingSubmission extends Key {
   onlinetimemodified: number
   /** The `digestOf` that submission, which stays the same if a teammate only submits it for grading. */
   basedOn?: string
+  /** What that submission had. Missing in records of earlier versions. */
+  seen?: Content
   /** In place of `basedOn` in records of earlier versions: several digests, one of them that submission's. */
   unconfirmed?: string[]
   /** The site has refused a file or a text, so the user may edit this although it is submitted. */
@@ -58,6 +60,11 @@ export interface WaitingSubmission extends Key {
   isSaved?: boolean
   /** Like `isSaved`, for the submit step. */
   isSubmitted?: boolean
+  /**
+   * The `timemodified` of the site's submission when the submit step was last tried. If a draft has another one
+   * since, the step had arrived, and a teacher has reverted it.
+   */
+  triedAt?: number
 }
 
 export interface GradingValues extends Key {

@@ -1,24 +1,26 @@
-import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
+import { settleCopies } from '@/core/components/course/activity/sync/file-identity'
 import { refuseForNewer } from '@/core/components/course/activity/sync/save'
 import type { Attachment } from '@/core/files/attachments'
 import { qxWSTimeout } from '@/core/sites/calls/web-services'
 import { isRefusal, orNone, refuseWrite, toWriteFailure } from '@/core/util/failures'
+import { settleAll } from '@/core/util/promises'
 import { isSameJson } from '@/core/util/records'
 import {
   qxaModAssignSubmissionStatusNew as untouched,
   qxaModAssignSubmissionStatusReopened as reopened,
 } from '../constants'
 import {
+  contentOf,
   getPluginsEnabled,
   withPlugins,
   type PluginData,
   type ShownSubmission,
 } from '../plugins/plugins'
-import { hasUserSubmitted, shownSubmissionOf } from '../rules'
+import { hasUserSubmitted, needsAllMembers, shownSubmissionOf } from '../rules'
 import type { Assignment } from '../wire'
 import { hasPluginData, isEmptyWork, partsOfPlugins, type WaitingSubmission } from './offline'
-import { digestOf, includes, says, toVersion, type Version } from './version'
+import { digestOf, isContinued, says, toVersion, type Version } from './version'
 
 /** Work on its way to the site. */
 export interface Outgoing {
@@ -28,8 +30,8 @@ export interface Outgoing {
   files: Attachment[]
   /** Uploads the files, and resolves with what the site is to save. Absent if only the submit step waits. */
   prepare?(current: ShownSubmission): Promise<PluginData>
-  /** Called with what the site has taken. */
-  note(taken: Partial<WaitingSubmission>): unknown
+  /** Notes how far it has come, in case the application ends. */
+  note(changes: Partial<WaitingSubmission>): unknown
   /** Whether it comes from a form, which stays open after a refusal. */
   isOpen?: boolean
 }
@@ -62,32 +64,51 @@ export class SubmissionSender {
     const prepare = site.finding === 'arrived' ? undefined : work.prepare
     // A reopened attempt is empty until it is saved, and so cannot be submitted.
     const canSubmit = !site.hasSubmitted && (!!prepare || site.shown.status !== reopened)
-    const submits = !!assign.submissiondrafts && waiting.submitted && canSubmit
+    const isDue = waiting.submitted && !waiting.isSubmitted
+    const submits = !!assign.submissiondrafts && isDue && canSubmit
     if (!prepare && !submits) return
     if (site.finding === 'newer') return this.#refuse(work)
     const journal = await qx.$qxaModAssignSync.journal(siteId)
+    let saved: Version | undefined
     if (prepare) {
       const data = await prepare(site.shown)
       if (!Object.keys(data).length) return
       // A teammate or another device of the user may have saved while the files were uploaded.
       const isLate = files.length && (await this.#look(work)).finding === 'newer'
       if (isLate) return this.#refuse(work)
-      await journal.addSent(keyOf(assign), await toVersion(data, files))
+      // The parts of add-ons as they wait, since they may be sent in another form.
+      saved = await toVersion({ ...data, ...waiting.plugindata }, files)
+      await journal.addSent(keyOf(assign), saved)
       await this.#save(work, data)
       await note({ isSaved: true, isRefused: false })
     }
-    if (submits) {
-      const isAccepted = !!waiting.submissionstatement
-      const submitting = qx.$qxaModAssign.submitForGradingOnline(assign.id, isAccepted, siteId)
-      // A slow site refuses this call, too, if it has only now finished an earlier one.
-      await submitting.catch(async (failure) => {
-        if (!isRefusal(failure) || !(await this.#read(work)).hasSubmitted) throw failure
-      })
-      await note({ isSubmitted: true })
-    }
+    if (submits) await this.#submit(work, prepare ? await this.#read(work) : site)
     // If this fails, the work has to wait: the next form would start from the outdated status in the cache.
     const { shown } = await this.#read(work)
     await journal.settleSent(keyOf(assign), digestOf(shown))
+    await settleCopies(qx, siteId, contentOf(shown).files, saved?.files)
+  }
+
+  /** Submits for grading what the site shows now. */
+  async #submit(work: Outgoing, site: { shown: ShownSubmission; needsAll: boolean }) {
+    const { qx, assign, siteId } = this
+    const { waiting, note } = work
+    const { timemodified: triedAt } = site.shown
+    const isReverted = waiting.triedAt !== undefined && waiting.triedAt !== triedAt
+    // In a team in which everybody must submit, the step of a teammate changes the time, too.
+    if (isReverted && !site.needsAll) {
+      // The site has the content, so no warning must call that lost.
+      await note({ plugindata: {} })
+      return this.#refuse(work)
+    }
+    await note({ triedAt })
+    const isAccepted = !!waiting.submissionstatement
+    const submitting = qx.$qxaModAssign.submitForGradingOnline(assign.id, isAccepted, siteId)
+    // A slow site refuses this call, too, if it has only now finished an earlier one.
+    await submitting.catch(async (failure) => {
+      if (!isRefusal(failure) || !(await this.#read(work)).hasSubmitted) throw failure
+    })
+    await note({ isSubmitted: true })
   }
 
   /** Sends a waiting record. `discardPart` tells the user of a part that cannot be sent, and keeps its files. */
@@ -133,8 +154,8 @@ export class SubmissionSender {
       if (performance.now() - started < qxWSTimeout) throw failure
       for (let left = qxWSTimeout; left > 0; left -= lookInterval) {
         await new Promise<void>((resolve) => qx.$qxClock.after(lookInterval, resolve))
-        const site = await this.#look(work).catch(ignore('look for a slow save'))
-        if (site?.finding === 'arrived') return
+        const [look] = await settleAll([this.#look(work)])
+        if (look.status === 'fulfilled' && look.value.finding === 'arrived') return
       }
       throw failure
     })
@@ -150,34 +171,40 @@ export class SubmissionSender {
     return { ...read, finding: isUnchanged ? 'free' : await this.#compare(work, read.shown) }
   }
 
+  /** Finds out what has changed on the site since the user saw it. */
   async #compare(work: Outgoing, shown: ShownSubmission): Promise<Finding> {
     const { qx, assign, siteId } = this
     const { waiting, files } = work
+    const { basedOn, unconfirmed = [], seen, submitted } = waiting
     const site = await qx.$qxSitesManager.getSite(siteId)
     const journal = await qx.$qxaModAssignSync.journal(siteId)
     const own = await site.asSent(await toVersion(waiting.plugindata, files))
     const sent = await site.asSent(await journal.listSent<SentVersion>(keyOf(assign)))
-    const wasSent = own && sent.some((each) => isSameJson(each, own))
+    const earlier = sent.filter((each) => !isSameJson(each, own))
+    const wasSent = !!own && earlier.length < sent.length
     // The user has removed their submission. If this work was part of it, it is not handed in again.
     if (shown.status === untouched) return wasSent ? 'newer' : 'free'
+
     // Unfiltered, since display filters change words.
     const { shown: written } = await this.#read(work, false)
     const digests = [shown, written].map(digestOf)
-    const isThere = async (each?: SentVersion) =>
+    const isThere = (each?: SentVersion) =>
       typeof each === 'string' ? digests.includes(each) : says(qx, siteId, written, each)
-    const { basedOn, unconfirmed = [] } = waiting
-    // An earlier version may differ from this one only in markup. Then this one has arrived if its markup is there.
-    const isExact = await says(qx, siteId, written, own, (text) => text)
-    const others = isExact ? [] : sent.filter((each) => !isSameJson(each, own))
+    const isAnyThere = async (versions: (SentVersion | undefined)[]) =>
+      (await Promise.all(versions.map(isThere))).includes(true)
     // A grader has reopened the attempt meanwhile, maybe after one in which nothing was handed in.
     const blank = shown.status === reopened ? [{ text: '', files: [] }] : []
-    const areThere = await Promise.all([basedOn, ...unconfirmed, ...others, ...blank].map(isThere))
-    if (areThere.includes(true)) return 'free'
-    if (isExact || (await says(qx, siteId, written, own))) return 'arrived'
+    if (await isAnyThere([basedOn, ...unconfirmed, ...blank])) return 'free'
+    // What an add-on has saved cannot be seen, but this very version was sent, or not.
+    const canTell = !!own && (wasSent || !own.others)
+    // An earlier version may differ only in markup, so this one is first looked for with its markup.
+    if (canTell && (await says(qx, siteId, written, own, (text) => text))) return 'arrived'
+    if (await isAnyThere(earlier)) return 'free'
+    if (canTell && (await says(qx, siteId, written, own))) return 'arrived'
     // A form and the submit step need exactly what their user has seen. Other work may have been continued elsewhere
     // after it had arrived: nothing of it is lost.
-    const mayHaveMore = wasSent && !work.isOpen && !(assign.submissiondrafts && waiting.submitted)
-    return mayHaveMore && (await includes(qx, siteId, written, own)) ? 'arrived' : 'newer'
+    if (!wasSent || work.isOpen || (assign.submissiondrafts && submitted)) return 'newer'
+    return (await isContinued(qx, siteId, written, own, seen)) ? 'arrived' : 'newer'
   }
 
   #refuse({ isOpen }: Outgoing): Promise<never> {
@@ -198,7 +225,11 @@ export class SubmissionSender {
     const site = await qx.$qxSitesManager.getSite(siteId)
     const status = await orNone(isOpen ? site.inTime(reading) : reading, {})
     this.current = withPlugins(assign, shownSubmissionOf(assign, status))
-    return { shown: this.current, hasSubmitted: hasUserSubmitted(userid, status.lastattempt) }
+    return {
+      shown: this.current,
+      hasSubmitted: hasUserSubmitted(userid, status.lastattempt),
+      needsAll: needsAllMembers(status.lastattempt),
+    }
   }
 }
 

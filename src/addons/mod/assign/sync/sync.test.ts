@@ -4,7 +4,7 @@ import { pickedFile } from '@/testing/picked-file'
 import { practiceSite } from '@/testing/practice-site'
 import { signIn } from '@/testing/signed-in'
 import { qxCoreUnfinishedSavesStore } from '@/core/background/unfinished-saves'
-import type { Attachment } from '@/core/files/attachments'
+import type { Attachment, OnlineAttachment } from '@/core/files/attachments'
 import { qxaModAssignComponent } from '../constants'
 import { statusBadge } from '../labels'
 import { readForEditing } from '../screens/read-for-editing'
@@ -432,6 +432,84 @@ test('work that has arrived, and was removed by its user elsewhere, is not sent 
   expect(await attemptOnSite(maps)).toMatchObject({ status: 'new', files: [] })
 })
 
+test.each([
+  ['file', 1, '<p>Borders</p><p>Rivers</p>'],
+  ['paragraph', 2, '<p>Borders</p>'],
+])(
+  'the user hears that a %s is still there, which they have removed in vain, if others have added something',
+  async (_, left, text) => {
+    const full = '<p>Borders</p><p>Rivers</p>'
+    await write(await open(), full)
+    await app.qx.$qxaModAssign.invalidateAllSubmissionData(item.instance)
+    const work = await open()
+    await practiceSite.fault({ on: saveFunction, status: 502, times: 1 })
+    expect(await save(work, (await filesOf(work)).slice(0, left), text)).toBe(false)
+    const names = ['a.txt', 'b.txt', 'c.txt']
+    const files = names.map((name) => pickedFile(app.qx, name))
+    await saveElsewhere(`${full}<p>Roads</p>`, await Promise.all(files))
+    expect((await sync().sync(item)).warnings).toHaveLength(1)
+  },
+)
+
+test('a file that was kept in a save whose answer is lost is told from a newer one of its name', async () => {
+  await write(await open())
+  await app.qx.$qxaModAssign.invalidateAllSubmissionData(item.instance)
+  const work = await open()
+  const kept = await filesOf(work)
+  await practiceSite.fault({ on: saveFunction, lose: true, times: 1 })
+  expect(await save(work, [...kept, await pickedFile(app.qx, 'c.txt')])).toBe(false)
+  app.goOffline()
+  const edited = await open()
+  const [, ...others] = await filesOf(edited)
+  const older = await pickedFile(app.qx, 'a.txt', 'On the train')
+  const shown = (await app.qx.$qxaModAssignOffline.submissions.list())[0]
+  await save({ ...edited, shown }, [older, ...others])
+  app.goOnline()
+  const final = await pickedFile(app.qx, 'a.txt', 'Final version')
+  const rest = [await pickedFile(app.qx, 'b.txt'), await pickedFile(app.qx, 'c.txt')]
+  await saveElsewhere('', [final, ...rest])
+  expect((await sync().sync(item)).warnings).toHaveLength(1)
+})
+
+test('after a save, the copies of kept files count as current, and those of replaced ones are gone', async () => {
+  await write(await open())
+  await app.qx.$qxaModAssign.invalidateAllSubmissionData(item.instance)
+  const { $qxFilepool: pool, $qxSite: site } = app.qx
+  const listOnSite = async () => (await filesOf(await open())) as OnlineAttachment[]
+  const siteId = site.getId() ?? ''
+  const listed = await listOnSite()
+  for (const file of listed) await pool.downloadCurrent(siteId, file)
+  await save(await open(), [listed[0], await pickedFile(app.qx, 'b.txt', 'Corrected')])
+  await app.qx.$qxaModAssign.invalidateAllSubmissionData(item.instance)
+  const states = (await listOnSite()).map(({ fileurl = '', timemodified }) =>
+    pool.getFileStateByUrl(siteId, fileurl, timemodified),
+  )
+  expect(await Promise.all(states)).toEqual(['downloaded', 'notdownloaded'])
+})
+
+test.each(['', 'after a save'])(
+  'what a teacher has reverted to a draft is not submitted again, although the answer was lost %s',
+  async (how) => {
+    if (!how) await write(await open())
+    await app.qx.$qxaModAssign.invalidateAllSubmissionData(item.instance)
+    const work = await open()
+    app.goOffline()
+    if (how) await write(work)
+    await sync().submitForGrading(how ? await open() : work, true)
+    app.goOnline()
+    await practiceSite.fault({ on: submitFunction, lose: true, times: 1 })
+    await expect(sync().sync(item)).rejects.toBeDefined()
+    const { id = 0, timemodified = 0, status } = await attemptOnSite(maps)
+    expect(status).toBe('submitted')
+    const reverted = { status: 'draft', timemodified: timemodified + 1 }
+    await changeAssign(maps, { submissions: { [id]: reverted } })
+    expect((await sync().sync(item)).warnings).toEqual([
+      expect.stringMatching(/modified in the site\.$/),
+    ])
+    expect(await attemptOnSite(maps)).toMatchObject({ status: 'draft', files: ['a.txt', 'b.txt'] })
+  },
+)
+
 test('a submit step that a slow site has finished meanwhile is not reported as refused', async () => {
   await write(await open())
   const work = await open()
@@ -554,7 +632,7 @@ test('work waits, and its user is told, while the site does not show what it wou
   const refuse = { errorcode: 'nopermissions', message: 'Not now.' }
   await practiceSite.fault({ on: 'mod_assign_get_submission_status', refuse })
   expect(await write(work)).toBe(false)
-  await expect(sync().sync(item)).rejects.toBe('Not now.')
+  await expect(sync().sync(item)).rejects.toThrow('Not now.')
   expect(await sync().getSyncWarnings(item.instance)).toEqual([
     expect.stringContaining('still waiting to be sent'),
   ])
@@ -583,7 +661,7 @@ test('in a team, what a teammate has saved meanwhile is replaced only by a secon
   const add = async (name: string) =>
     save(work, [...(await filesOf(work)), await pickedFile(app.qx, name)])
   await saveAsTeammate(survey, 'Pond.csv', 'bo.txt')
-  await expect(add('c.txt')).rejects.toContain('was modified in the site')
+  await expect(add('c.txt')).rejects.toThrow('was modified in the site')
   expect((await attemptOnSite(survey, 0, 1)).files).toEqual(['Pond.csv', 'bo.txt'])
   expect(await add('c.txt')).toBe(true)
   expect((await attemptOnSite(survey, 0, 1)).files).toEqual(['Pond.csv', 'c.txt'])
@@ -631,7 +709,7 @@ test('what another device saves during an upload stays', async () => {
 test('in a team, only what the user has seen is submitted', async () => {
   const work = await open(survey, 2)
   await saveAsTeammate(survey, 'Pond.csv')
-  await expect(sync().submitForGrading(work, true)).rejects.toContain('was modified in the site')
+  await expect(sync().submitForGrading(work, true)).rejects.toThrow('was modified in the site')
   expect(await attemptOnSite(survey, 0, 1)).toMatchObject({ status: 'draft' })
   expect(await sync().submitForGrading(await open(survey, 2), true)).toBe(true)
   expect(await attemptOnSite(survey, 0, 1)).toMatchObject({ status: 'submitted' })
@@ -692,7 +770,7 @@ test('submitted work with a file that the site refuses can be edited, and is the
   await writeAndSubmitOffline()
   const refuse = { errorcode: 'maxbytes', message: 'Too big' }
   await practiceSite.fault({ on: 'upload.php', refuse, times: 1 })
-  await expect(sync().sync(item)).rejects.toContain('Too big')
+  await expect(sync().sync(item)).rejects.toThrow('Too big')
   const work = await open()
   expect(work).toMatchObject({ canEdit: true, canSubmit: false })
   await write(work, '<p>Better :-)</p>')

@@ -1,6 +1,6 @@
 import { ignore } from '@/kernel/log'
 import type { SyncRun } from '@/core/background/sync-run'
-import type { KeepFiles, Shown } from '@/core/components/course/activity/sync/save'
+import type { KeepFiles, Shown, Upload } from '@/core/components/course/activity/sync/save'
 import { ActivitySync, type Synced } from '@/core/components/course/activity/sync/sync'
 import type { Attachment } from '@/core/files/attachments'
 import { siteTime } from '@/core/sites/time'
@@ -20,12 +20,13 @@ import {
   type WaitingSubmission,
 } from './offline'
 import {
+  contentOf,
   getSubmissionPluginAttachments,
   type InputData,
   type ShownSubmission,
 } from '../plugins/plugins'
 import { inOrder, laneOf } from './grade-order'
-import { GradeSender, nameGrade, toSave, type OpenedGrade } from './grades'
+import { GradeSender, nameGrade, toSave, type OpenedGrade } from './grade-sender'
 import { SubmissionSender, type Outgoing } from './submission'
 import { digestOf } from './version'
 import type { Assignment, Plugin } from '../wire'
@@ -70,7 +71,7 @@ export class AssignSync extends ActivitySync<AssignItem> {
     const build = async (earlier: WaitingSubmission, keepFiles: KeepFiles) => ({
       // If content waits, the form was filled from that, not from newer work: keeps what that was based on.
       ...earlier,
-      ...{ isSaved: false, isSubmitted: false, isRefused: false },
+      ...{ isSaved: false, isSubmitted: false, isRefused: false, triedAt: undefined },
       submitted: !assign.submissiondrafts || earlier.submitted,
       plugindata: await prepare(keepFiles),
     })
@@ -198,7 +199,7 @@ export class AssignSync extends ActivitySync<AssignItem> {
       ...(await build(await findEarlier(), keepFiles)),
       ...taken,
     })
-    const send = async () => {
+    const send = async (_upload: Upload, keepNow: () => Promise<void>) => {
       // Keeps this save, too, if earlier content waits: both are sent together soon.
       if (hasPluginData(await findEarlier())) return Promise.reject()
       const files: Attachment[] = []
@@ -207,7 +208,10 @@ export class AssignSync extends ActivitySync<AssignItem> {
         files.push(...added)
         return { online: [], offline: added.length }
       })
-      const note = (changes: Partial<WaitingSubmission>) => Object.assign(taken, changes)
+      const note = (changes: Partial<WaitingSubmission>) => {
+        Object.assign(taken, changes)
+        return keepNow()
+      }
       const sender = new SubmissionSender(this.qx, work.assign, siteId)
       const sending = sender.send({ waiting, files, prepare, note, isOpen: !!prepare })
       await sending.catch((failure) => {
@@ -238,6 +242,7 @@ export class AssignSync extends ActivitySync<AssignItem> {
       timemodified: now,
       onlinetimemodified: submission.timemodified ?? 0,
       basedOn: digestOf(submission),
+      seen: contentOf(submission),
     }
   }
 

@@ -11,8 +11,8 @@ import {
 } from '@/core/components/course/activity/sync/look-alikes'
 import type { Attachment } from '@/core/files/attachments'
 import {
-  getSubmissionPluginAttachments,
-  getSubmissionPluginText,
+  contentOf,
+  type Content,
   type EditorData,
   type PluginData,
   type ShownSubmission,
@@ -23,18 +23,21 @@ import { partsOfPlugins } from './offline'
 export interface Version {
   text?: string
   files?: FileIdentity[]
+  /** The hashed parts of add-ons. They tell versions apart, but cannot be found on the site. */
+  others?: string
 }
 
-/** Describes what is to be saved. Undefined if data of add-ons is among it, which cannot be compared. */
+/** Describes what is to be saved. Undefined if nothing of it can be found on the site. */
 export async function toVersion(
   data: PluginData,
   files: Attachment[],
 ): Promise<Version | undefined> {
   const { [partsOfPlugins.onlinetext]: editor, [partsOfPlugins.file]: list, ...others } = data
-  if (Object.keys(others).length || !(editor || list)) return undefined
+  if (!(editor || list)) return undefined
   return {
     text: (editor as EditorData | undefined)?.text,
     files: list ? await identifyFiles(files) : undefined,
+    ...(Object.keys(others).length && { others: md5(JSON.stringify(others)) }),
   }
 }
 
@@ -45,31 +48,35 @@ export async function toVersion(
 export async function says(
   qx: Services,
   siteId: string,
-  { plugins }: ShownSubmission,
-  version?: Version,
+  shown: ShownSubmission,
+  { text, files }: Version = {},
   textOf = wordsAndPicturesOf,
 ): Promise<boolean> {
-  const { text, files } = version ?? {}
-  const pluginOf = (type: string) => plugins.find((each) => each.type === type) ?? { type }
-  const written = getSubmissionPluginText(pluginOf('onlinetext'), true)
-  if (text !== undefined && textOf(written) !== textOf(text)) return false
-  if (!files) return text !== undefined
-  return hasFiles(qx, siteId, getSubmissionPluginAttachments(pluginOf('file')), files)
+  const site = contentOf(shown)
+  if (text !== undefined && textOf(site.text) !== textOf(text)) return false
+  return files ? hasFiles(qx, siteId, site.files, files) : text !== undefined
 }
 
-/** Whether a submission on the site has all of this text and these files, and maybe more. */
-export async function includes(
+/**
+ * Whether somebody has only added to this version on the site. If something is there that its user had `seen` and
+ * then removed, the version has never arrived.
+ */
+export async function isContinued(
   qx: Services,
   siteId: string,
-  { plugins }: ShownSubmission,
+  shown: ShownSubmission,
   { text = '', files = [] }: Version,
+  seen: Content = { text: '', files: [] },
 ): Promise<boolean> {
-  const written = plugins.map((each) => getSubmissionPluginText(each, true)).join('')
-  const found = plugins
-    .flatMap(getSubmissionPluginAttachments)
-    .filter((file) => files.some((each) => hasSameFiles([file], [each])))
-  const hasText = wordsAndPicturesOf(written).includes(wordsAndPicturesOf(text))
-  return hasText && hasFiles(qx, siteId, found, files)
+  const site = contentOf(shown)
+  const isIn = (list: { filename: string }[]) => (file: { filename: string }) =>
+    list.some((each) => hasSameFiles([each], [file]))
+  const removed = seen.files.filter((file) => !isIn(files)(file))
+  const [onSite, own, before] = [site.text, text, seen.text].map(wordsAndPicturesOf)
+  const hasRemoved =
+    site.files.some(isIn(removed)) || (!own.includes(before) && onSite.includes(before))
+  if (hasRemoved || !onSite.includes(own)) return false
+  return hasFiles(qx, siteId, site.files.filter(isIn(files)), files)
 }
 
 /** Identifies all that the site shows of a submission's content, but not its status. */

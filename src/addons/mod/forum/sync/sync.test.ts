@@ -96,6 +96,24 @@ test.each(Object.entries(saves))(
   },
 )
 
+test.each(['allows no downloads', 'keeps the file from its users', 'has a film'])(
+  'a reply is not posted again although its file cannot be compared, as the site %s',
+  async (why) => {
+    if (why.includes('downloads')) {
+      await practiceSite.change({ settings: { canDownload: false } })
+      await signIn(app.qx, 'student')
+    }
+    if (why.includes('keeps')) await practiceSite.fault({ on: 'pluginfile.php', status: 403 })
+    const content = why.includes('film') ? 'film '.repeat(300_000) : 'Wax'
+    await breaks['the answer']()
+    expect(await saves.reply([await pickedFile(app.qx, 'a.txt', content)])).toBe(false)
+    await sync().syncAll()
+    expect(await waiting()).toEqual([])
+    expect(await postsOnSite(message)).toMatchObject([{ files: ['a.txt'] }])
+    if (!why.includes('keeps')) expect(await practiceSite.requests('forum/attachment')).toEqual([])
+  },
+)
+
 test('after a lost answer a changed reply is sent, and the same words may be posted twice', async () => {
   await breaks['the answer']()
   expect(await saves.reply([])).toBe(false)

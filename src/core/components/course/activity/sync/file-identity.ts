@@ -1,4 +1,5 @@
 import { md5 } from 'js-md5'
+import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import {
   attachmentKey,
@@ -7,10 +8,10 @@ import {
   type Attachment,
   type OnlineAttachment,
 } from '@/core/files/attachments'
-import { ignoreLost } from '@/core/files/errors'
+import { ignoreLost, ignoreMissing } from '@/core/files/errors'
 import { hasSameFiles, sortByName } from './look-alikes'
 
-/** Only the first bytes are hashed, for speed. Larger files that differ also differ in size, as a rule. */
+/** Only the first bytes are hashed. Of a larger file, name and size are enough: comparing it would take a download. */
 const hashedLength = 2 ** 20
 
 /** Equal for a picked file and for its copy in a waiting record's folder. */
@@ -18,21 +19,31 @@ export interface FileIdentity {
   filename: string
   /** Tells files of the same name apart: size and hash of a picked file, the hashed address of one of the site. */
   digest: string
+  /** The size of a file of the site, if that has told it. */
+  filesize?: number
 }
 
 /** Describes files as plain data, for the `version` of `sendOnce`. */
 export function identifyFiles(files: Attachment[]): Promise<FileIdentity[]> {
   const names = uniqueFilenames(files)
-  const identify = async (file: Attachment, index: number) => ({
-    filename: names[index],
-    digest: isOnlineAttachment(file) ? md5(attachmentKey(file)) : await digestOf(file),
-  })
+  const identify = async (file: Attachment, index: number): Promise<FileIdentity> => {
+    const filename = names[index]
+    if (!isOnlineAttachment(file)) return { filename, digest: await digestOf(file) }
+    const { filesize, isexternalfile } = file
+    const digest = md5(attachmentKey(file))
+    return { filename, digest, ...(filesize && !isexternalfile && { filesize }) }
+  }
   return Promise.all(files.map(identify))
 }
 
+/** Whether the user had left a file of the site as it was. */
+const isKept = ({ digest }: FileIdentity) => !digest.includes(':')
+
+const sizeOf = (file: FileIdentity) => (isKept(file) ? file.filesize : parseInt(file.digest, 10))
+
 /**
- * Whether a list on the site has exactly these files. Picked ones are known by their content: where name and size are
- * equal, that costs a download. Those that the user had left as they were are known by their names.
+ * Whether a list on the site has exactly these files. They are known by name and size, and small ones that were
+ * picked also by their content, unless the site keeps that from the user.
  */
 export async function hasFiles(
   qx: Services,
@@ -41,23 +52,61 @@ export async function hasFiles(
   files: FileIdentity[],
 ): Promise<boolean> {
   if (!hasSameFiles(listed, files)) return false
+  const pairs = pair(listed, files)
+  const hasOtherSize = ({ file, saved }: Pair) =>
+    !!file.filesize && (sizeOf(saved) ?? file.filesize) !== file.filesize
+  if (pairs.some(hasOtherSize)) return false
+  const site = await qx.$qxSitesManager.getSite(siteId)
+  const picked = pairs.filter(({ saved }) => !isKept(saved))
+  const isSame = async ({ file, saved }: Pair) => {
+    const isLarge = !!file.filesize && file.filesize > hashedLength
+    if (isLarge || !site.canDownloadFiles()) return true
+    const uri = await qx.$qxFilepool.downloadCurrent(siteId, file).catch(ignoreLost)
+    return !uri || (await digestOf(await qx.$qxFS.getFile(uri))) === saved.digest
+  }
+  if ((await Promise.all(picked.map(isSame))).includes(false)) return false
+  await settle(qx, siteId, picked)
+  return true
+}
+
+/** Brings the device's copies up to date once the user has saved these files. */
+export async function settleCopies(
+  qx: Services,
+  siteId: string,
+  listed: OnlineAttachment[],
+  files: FileIdentity[] = [],
+): Promise<void> {
+  if (hasSameFiles(listed, files)) await settle(qx, siteId, pair(listed, files))
+}
+
+/** The copy of a replaced file goes: without a connection it would open in the new one's place. */
+async function settle(
+  { $qxFilepool: pool, $qxFS: files }: Services,
+  siteId: string,
+  pairs: Pair[],
+): Promise<void> {
+  const settleOne = async ({ file, saved }: Pair) => {
+    const url = attachmentKey(file)
+    const copy = await pool.getInternalUrlByUrl(siteId, url).catch(ignoreMissing)
+    if (!copy) return
+    const isCurrent = isKept(saved) || (await digestOf(await files.getFile(copy))) === saved.digest
+    await (isCurrent ? pool.confirmCopy(siteId, file) : pool.removeFileByUrl(siteId, url))
+  }
+  await Promise.all(pairs.map(settleOne)).catch(ignore('settle the copies of files'))
+}
+
+interface Pair {
+  file: OnlineAttachment
+  saved: FileIdentity
+}
+
+/** Joins two lists with the same names. */
+function pair(listed: OnlineAttachment[], files: FileIdentity[]): Pair[] {
   const found = sortByName(listed)
-  const pairs = sortByName(files)
-    .map(({ digest }, index) => ({ digest, file: found[index] }))
-    .filter(({ digest }) => digest.includes(':'))
-  if (pairs.some(({ digest, file }) => file.filesize && !digest.startsWith(`${file.filesize}:`)))
-    return false
-  const digests = await Promise.all(pairs.map(({ file }) => digestOnSite(qx, siteId, file)))
-  return pairs.every(({ digest }, index) => digest === digests[index])
+  return sortByName(files).map((saved, index) => ({ saved, file: found[index] }))
 }
 
 async function digestOf(file: { file(): Promise<File> }): Promise<string> {
   const content = await file.file()
   return `${content.size}:${md5(await content.slice(0, hashedLength).arrayBuffer())}`
-}
-
-/** The digest of a file on the site; nothing if the site has lost it, or keeps it from the user. */
-async function digestOnSite(qx: Services, siteId: string, file: OnlineAttachment) {
-  const uri = await qx.$qxFilepool.downloadCurrent(siteId, file).catch(ignoreLost)
-  return uri && digestOf(await qx.$qxFS.getFile(uri))
 }

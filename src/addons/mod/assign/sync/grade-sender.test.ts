@@ -116,7 +116,7 @@ test.each(['', 'gradereport_user_get_grade_items'])(
     const save = await openForm(75)
     const time = ((await onSite()).time ?? 0) + 1
     await changeAssign(drawing, { grades: { [oliver]: { grade: 80, time } } })
-    await expect(save()).rejects.toContain('grade was modified')
+    await expect(save()).rejects.toThrow('grade was modified')
     expect((await onSite()).grade).toBe(80)
   },
 )
@@ -130,7 +130,7 @@ async function submitAgain() {
 test('who grades a submission that has been replaced meanwhile is told, and can then grade the new one', async () => {
   const save = await openForm(75)
   await submitAgain()
-  await expect(save()).rejects.toContain('submission was modified')
+  await expect(save()).rejects.toThrow('submission was modified')
   expect(await onSite()).toBeUndefined()
   expect(await give(75)).toBe(true)
   expect((await onSite()).grade).toBe(75)
@@ -156,7 +156,7 @@ test('a grade for the whole team of a student who has left it since goes to no o
   }
   const save = await open()
   await practiceSite.change({ groups: { 1: { members: [3, wei] }, 2: { members: [6] } } })
-  await expect(save()).rejects.toContain('submission was modified')
+  await expect(save()).rejects.toThrow('submission was modified')
   expect((await assignOnSite(survey)).grades).toEqual({})
   await (
     await open()
