@@ -2,8 +2,8 @@ import { ActivityService, type Reading } from '@/core/components/course/activity
 import type { Amendments } from '@/core/sites/types'
 import type { Answer } from '@/core/sites/wire'
 import { decodeHTML } from '@/core/text/markup'
-import { orNone } from '@/core/util/failures'
-import { allPromises, collect, promiseWorks } from '@/core/util/promises'
+import { isGranted, orNone } from '@/core/util/failures'
+import { allPromises, collect } from '@/core/util/promises'
 import { objectToArrayOfObjects } from '@/core/util/records'
 import { qxaModFeedbackComponent } from './constants'
 import { toCurrentValues, type Responses } from './pages'
@@ -74,7 +74,7 @@ export class Feedback extends ActivityService<FeedbackRecord> {
   }
 
   isCompleted(id: number, how?: Reading): Promise<boolean> {
-    return promiseWorks(this.getLastCompleted(id, how))
+    return isGranted(this.getLastCompleted(id, how))
   }
 
   getAnalysis(id: number, groupid = 0, siteId?: string) {

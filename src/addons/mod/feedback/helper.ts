@@ -4,7 +4,7 @@ import type { Shown } from '@/core/components/course/activity/sync/save'
 import { siteTime } from '@/core/sites/time'
 import { lookUp } from '@/core/util/failures'
 import type { WaitingPage } from './sync/offline'
-import { readSiteForm, type SiteForm } from './sync/site-form'
+import { readKnownForm, type SiteForm } from './sync/site-form'
 import {
   buildPage,
   fillValues,
@@ -34,6 +34,8 @@ export interface LeftPage extends SeenPage {
   goPrevious: boolean
   /** A required answer is missing, or a number is out of range. */
   formHasErrors: boolean
+  /** Whether no page follows, as far as the user has seen. */
+  isLast?: boolean
 }
 
 /** Gives the form its pages and takes their answers, with the site or without it. */
@@ -68,7 +70,7 @@ export class FeedbackHelper {
   /** Sends the page, or stores it and works out by itself what comes next. */
   async processPage(left: LeftPage): Promise<Step> {
     const { $qxaModFeedbackOffline: offline, $qxaModFeedbackSync: sync, $qxSite: site } = this.qx
-    const { goPrevious, formHasErrors, shown, ...answers } = left
+    const { goPrevious, formHasErrors, isLast = false, shown, ...answers } = left
     const { feedbackid, page, responses } = answers
     const siteId = site.getId()
     const waiting = await offline.getFeedbackResponses(feedbackid, siteId)
@@ -76,11 +78,15 @@ export class FeedbackHelper {
     // Invalid answers must not replace valid ones that are about to be submitted.
     if (formHasErrors && waiting.some(({ submits }) => submits)) return stay
 
-    const known = await readSiteForm(this.qx, feedbackid, { siteId, cache: 'any-age' }).catch(
-      ignore('read the known form', (): SiteForm => ({ items: [] })),
-    )
+    const known = await readKnownForm(this.qx, feedbackid, siteId)
     const form = toAnswered(known, waiting, responses)
-    const next = formHasErrors && !goPrevious ? stay : findNextPage(form, page, goPrevious)
+    const findNext = () => {
+      if (formHasErrors && !goPrevious) return stay
+      // Without the form, nobody knows the next page, and the user stays until the site tells it.
+      if (!form.length) return { ...stay, completed: isLast && !goPrevious }
+      return findNextPage(form, page, goPrevious)
+    }
+    const next = findNext()
     const latest = Math.max(0, ...waiting.map(({ timemodified }) => timemodified))
     const record = {
       ...answers,

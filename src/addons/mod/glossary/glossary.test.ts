@@ -198,6 +198,18 @@ test('a waiting entry is not sent while it is edited, and keeps its file and opt
   await expect.poll(() => app.qx.$qxaModGlossaryOffline.list()).toEqual([])
 })
 
+test('a waiting entry can be discarded', async () => {
+  await open()
+  await writeEntry('Amoeba')
+  app.goOffline()
+  await button('Save').click()
+  await shownText('Amoeba').click()
+  await button('Discard').click()
+  await button('Delete').click()
+  await expect.element(shownText('Amoeba')).not.toBeInTheDocument()
+  expect(await app.qx.$qxaModGlossaryOffline.list()).toEqual([])
+})
+
 test('a link without a course opens its entry, and the view is reported', async () => {
   const link = `${practiceSite.url}/mod/glossary/showentry.php?eid=30`
   await app.qx.$qxContentLinksHelper.handleLink(link)

@@ -1,5 +1,6 @@
 import type { Services } from '@/kernel/services'
 import { canFindCourse, type ActivityLink } from '@/core/components/course/activity/links'
+import { wordsFor } from '@/core/util/failures'
 import { entryState } from './constants'
 
 export const entryLink: ActivityLink = {
@@ -16,7 +17,7 @@ async function findCourseOfEntry(qx: Services, entryId: number, siteId?: string)
   const { glossaryid } = await qx.$qxaModGlossary
     .getEntry(entryId, { siteId })
     .catch((error) =>
-      Promise.reject(error || qx.$qxLang.instant('qxa.mod_glossary.errorloadingentry')),
+      Promise.reject(wordsFor(error) || qx.$qxLang.instant('qxa.mod_glossary.errorloadingentry')),
     )
   return (await qx.$qxCourse.getModuleBasicInfoByInstance(glossaryid, 'glossary', siteId)).course
 }

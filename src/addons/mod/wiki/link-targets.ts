@@ -2,6 +2,7 @@ import { ignore } from '@/kernel/log'
 import type { Target } from '@/kernel/navigation/states'
 import type { Services } from '@/kernel/services'
 import { textOf, type Link } from '@/core/components/course/activity/links'
+import { wordsFor } from '@/core/util/failures'
 import { editState, pageState, type EditParams, type PageParams } from './constants'
 import { wikiIdOf } from './history'
 import { idsOf, toIds } from './ids'
@@ -10,7 +11,9 @@ export async function pageTarget(qx: Services, link: Link): Promise<Target> {
   const siteId = link.site.getId()
   const page = await qx.$qxaModWiki
     .getPageContents(parseInt(link.params.pageid, 10), { siteId })
-    .catch((error) => Promise.reject(error ?? qx.$qxLang.instant('qxa.mod_wiki.errorloadingpage')))
+    .catch((error) =>
+      Promise.reject(wordsFor(error) || qx.$qxLang.instant('qxa.mod_wiki.errorloadingpage')),
+    )
   const courseid =
     link.courseId ??
     (await qx.$qxCourse.getModuleBasicInfoByInstance(page.wikiid, 'wiki', siteId)).course

@@ -220,6 +220,31 @@ test('what others have saved is not replaced while the site cannot be asked for 
   await expect.element(field('Content')).toHaveTextContent('Mine')
 })
 
+test('what others have saved is not replaced while somebody else has the edit lock', async () => {
+  await editDiary()
+  const lock = { userid: 5, until: Date.now() }
+  const theirs = { version: 2, content: '<p>Theirs</p>', lock }
+  await practiceSite.change({ subwikis: { 1: { pages: { [pages.ourPond]: theirs } } } })
+  await save('Mine')
+  await see(/Somebody else is editing/)
+  await button('OK').click()
+  expect(await pagesOnSite('Our pond')).toMatchObject([theirs])
+  await expect.element(field('Content')).toHaveTextContent('Mine')
+})
+
+test('a page does not count as deleted while its wiki is hidden', async () => {
+  await editDiary()
+  const refuse = { errorcode: 'requireloginerror', message: 'The activity is hidden.' }
+  await practiceSite.fault({ on: 'mod_wiki', refuse })
+  await save('Mine')
+  await see(/hidden/)
+  await practiceSite.clearFaults()
+  await button('OK').click()
+  await button('Save').click()
+  await waitForState(app.qx, pageState)
+  expect(await pagesOnSite('Our pond')).toMatchObject([{ content: '<p>Mine</p>' }])
+})
+
 test('a save whose answer was lost is not taken for that of somebody else', async () => {
   await editDiary()
   await practiceSite.fault({ on: 'mod_wiki_edit_page', lose: true, times: 1 })
@@ -376,6 +401,20 @@ test('a waiting page whose title somebody else has used gets another one', async
   await seeTitle('My frogs')
   await see('Mine, too')
   expect(await pagesOnSite('My frogs')).toHaveLength(1)
+  expect(await offline.pages.list()).toEqual([])
+})
+
+test('a waiting page whose title somebody else has used can be discarded', async () => {
+  const { $qxaModWikiOffline: offline, $qxNavigation: navigation } = app.qx
+  await openDiary()
+  await offline.saveNewPage('Frogs', '<p>Mine</p>', diary)
+  await navigation.go(pageState, { ...diary, courseid: 2, pagetitle: 'Frogs' })
+  await button('OK').click()
+  await chooseFromMenu('Edit')
+  await button('Discard').click()
+  await button('Delete').click()
+  await see(/14 clumps/)
+  await expect.element(shownText(waitingNotice)).not.toBeInTheDocument()
   expect(await offline.pages.list()).toEqual([])
 })
 

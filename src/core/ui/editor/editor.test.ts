@@ -94,6 +94,16 @@ test('what was typed when the tab was discarded is there again, unless the form 
   await show(true)
   await expect.element(textbox).toHaveTextContent('xStart')
   expect(model.text).toBe('<p>xStart</p>')
+  const notice = page.getByRole('alert')
+  await expect.element(notice).not.toBeInTheDocument()
+
+  // Somebody else has saved the text meanwhile.
+  await show(false)
+  Object.assign(sessionStorage, kept)
+  model.text = '<p>Theirs</p>'
+  await show(true)
+  await expect.element(textbox).toHaveTextContent('xStart')
+  await expect.element(notice).toHaveTextContent(/Somebody has saved this text/)
 })
 
 test('offline, pooled files show, and an edit keeps all markup and the URLs of the site', async () => {

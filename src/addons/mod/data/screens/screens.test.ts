@@ -110,6 +110,22 @@ test('a required field that a teacher has added meanwhile joins the form, which 
   await expect.element(field('Name')).toHaveValue('The pier')
 })
 
+test('an edited entry outlasts a discarded tab, unless somebody else has changed it', async () => {
+  const edit = () => follow(`edit.php?d=1&rid=${tadpole}`)
+  await edit()
+  await field('Species').fill('Eel')
+  await app.discardTab()
+  const kept = { ...sessionStorage }
+  await edit()
+  await expect.element(field('Species')).toHaveValue('Eel')
+  await app.restart()
+  const contents = { [fieldIds.species]: { content: 'Newt' } }
+  await practiceSite.change({ dataEntries: { [tadpole]: { contents } } })
+  Object.assign(sessionStorage, kept)
+  await edit()
+  await expect.element(field('Species')).toHaveValue('Newt')
+})
+
 test("an entry's own buttons approve and take the approval back at the first tap", async () => {
   await becomeTeacher()
   await app.openActivity(modules.species)
@@ -276,6 +292,38 @@ test('what somebody else has made of an entry is shown, and then replaced or del
   await remove()
   await miss('Eel')
   expect(await entriesOnSite('Eel')).toEqual([])
+})
+
+test('a teacher approves only what the list has shown', async () => {
+  await becomeTeacher()
+  await app.openActivity(modules.species)
+  await expect.element(button('Approve')).toBeVisible()
+  const contents = { [fieldIds.notes]: { content: 'My teacher is a frog' } }
+  await practiceSite.change({ dataEntries: { [tadpole]: { contents } } })
+  await button('Approve').click()
+  await see(/modified on the site/)
+  await inDialog('OK').click()
+  await see('My teacher is a frog')
+  expect(await entriesOnSite('Toad tadpole')).toMatchObject([{ approved: false }])
+  await button('Approve').click()
+  await miss('Entry is not approved yet.')
+})
+
+test.each([
+  ['edit', `edit.php?d=1&rid=${tadpole}`],
+  ['new entry', 'edit.php?d=1'],
+])('a waiting %s can be discarded', async (_, path) => {
+  await app.openActivity(modules.species)
+  await expect.element(button('Add entries')).toBeVisible()
+  await follow(path)
+  await field('Species').fill('Eel')
+  app.goOffline()
+  await button('Save').click()
+  await page.getByRole('row', { name: /Eel/ }).getByRole('button', { name: 'Edit' }).click()
+  await button('Discard').click()
+  await inDialog('Delete').click()
+  await expect.poll(() => app.qx.$qxaModDataOffline.actions.list()).toEqual([])
+  await miss('Eel')
 })
 
 test("an add-on's field type is shown, edited and sent", async () => {

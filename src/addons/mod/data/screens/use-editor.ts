@@ -1,7 +1,6 @@
 import { nextTick, reactive, ref, type Ref } from 'vue'
 import { ignore } from '@/kernel/log'
 import { useServices } from '@/kernel/vue'
-import type { Shown } from '@/core/components/course/activity/sync/save'
 import { useEditing } from '@/core/components/course/activity/use-editing'
 import { qxCoreDontShowError } from '@/core/constants'
 import { useKeptText } from '@/core/ui/editor/kept-text'
@@ -15,13 +14,12 @@ import {
 } from '../constants'
 import { applyValues } from '../contents'
 import { readEntry } from '../entries'
-import type { EditValue } from '../fields/types'
+import type { EditValue, Inputs } from '../fields/types'
 import { getEditDataFromForm, hasEditDataChanged, readInputs } from '../templates/form'
 import { readFields, readGroups } from './read'
 import { renderEditForm, type FormStore } from '../templates/render'
-import type { WaitingAction } from '../sync/offline'
 import { Objection } from '../sync/send'
-import { addEntry, editEntry, type Target } from '../sync/writes'
+import { addEntry, discardValues, editEntry, type Target } from '../sync/writes'
 
 /** The state of the screen that adds an entry or edits one. */
 export function useEditor(params: DataParams, form: Readonly<Ref<HTMLFormElement | null>>) {
@@ -39,11 +37,13 @@ export function useEditor(params: DataParams, form: Readonly<Ref<HTMLFormElement
   let newEntryId: number | undefined
   /** Whether the form was built anew with what the user had typed, and so looks unchanged. */
   let isRebuilt = false
-  /** What the fields of a new entry held when a phone discarded the tab, as it may while a picture is taken. */
-  let typed = ''
-  const held = () =>
-    !entryId && hasChanged() === true ? JSON.stringify(readInputs(form.value)) : ''
-  useKeptText('entry', held, (inputs) => (typed = inputs))
+  /** What the fields held when a phone discarded the tab, as it may while a picture is taken. */
+  let typed: { inputs: Inputs; seen?: string } | undefined
+  const held = () => {
+    const { seen } = screen.data.value ?? {}
+    return hasChanged() === true ? JSON.stringify({ inputs: readInputs(form.value), seen }) : ''
+  }
+  useKeptText('entry', held, (text) => (typed = JSON.parse(text)))
 
   // A synchronisation that was already running may send the entry before the form has read it. The entry
   // then has a new id.
@@ -70,18 +70,19 @@ export function useEditor(params: DataParams, form: Readonly<Ref<HTMLFormElement
     group.value = groups?.groupid ?? group.value
     qx.$qxFileUploaderHelper.clearTmpFiles(pickedFiles())
     Object.assign(store, { contents: edited?.entry.contents ?? {}, files: {}, errors: {} })
-    isRebuilt = !!typed
-    if (typed) {
+    // If others have changed the entry since, these values would replace theirs.
+    isRebuilt = !!typed && typed.seen === edited?.entry.seen
+    if (typed && isRebuilt) {
       // Rich text editors keep their texts themselves, and files have to be picked again.
       const plain = fields.filter(({ type }) => !/^(textarea|file|picture)$/.test(type))
-      const values = await getEditDataFromForm(qx, JSON.parse(typed), plain, store.contents)
+      const values = await getEditDataFromForm(qx, typed.inputs, plain, store.contents)
       store.contents = applyValues(qx, store.contents, plain, values)
-      typed = ''
     }
+    typed = undefined
     const rendered = renderEditForm(qx, database, fields, store)
     const seen = edited?.entry.seen
-    const shown: Shown<WaitingAction> = edited?.waiting ?? 'nothing'
-    return { database, groupInfo: groups?.groupInfo, fields, rendered, seen, shown }
+    const waiting = edited?.waiting
+    return { database, groupInfo: groups?.groupInfo, fields, rendered, seen, waiting }
   }
 
   function inputs() {
@@ -98,8 +99,7 @@ export function useEditor(params: DataParams, form: Readonly<Ref<HTMLFormElement
     if (!form.value?.reportValidity()) return
     // Saves a waiting entry even without a change. It may wait because a file is gone from the device: the
     // form lacks that file, so after a save the entry is sent without it.
-    const isWaiting = screen.data.value?.shown !== 'nothing'
-    if (!isWaiting && !(await hasChanged())) {
+    if (!screen.data.value?.waiting && !(await hasChanged())) {
       return entryId ? editing.leave() : util.showErrorModal('qxa.mod_data.emptyaddform', true)
     }
     let id = 0
@@ -119,12 +119,14 @@ export function useEditor(params: DataParams, form: Readonly<Ref<HTMLFormElement
   async function send() {
     const opened = screen.data.value
     if (!opened) return Promise.reject()
-    const { database, fields, seen, shown } = opened
+    const { database, fields, seen, waiting } = opened
     store.errors = {}
     const values = await getEditDataFromForm(qx, inputs(), fields, store.contents)
     if (!values.length) return language.translateAndReject('qxa.mod_data.emptyaddform')
     const entryid = entryId || (newEntryId ??= -deviceTime())
-    const base = entryId ? { seen, shown } : { shown: 'nothing' as const }
+    const base: Partial<Target> = entryId
+      ? { seen, shown: waiting ?? 'nothing' }
+      : { shown: 'nothing' }
     const target: Target = { dataid: database.id, entryid, courseid, siteId, ...base }
     const saving = entryId
       ? editEntry(qx, target, { fields, values })
@@ -133,6 +135,13 @@ export function useEditor(params: DataParams, form: Readonly<Ref<HTMLFormElement
       opened.seen = target.seen
       return markFields(failure, values)
     })
+  }
+
+  /** Deletes the waiting values that are being edited. */
+  async function discard() {
+    const waiting = screen.data.value?.waiting
+    if (!waiting) return
+    if (await editing.discard(() => discardValues(qx, waiting, siteId))) await editing.leave()
   }
 
   /** Marks the fields to which the site objects. Passes the failure on, for a dialog if no field shows it. */
@@ -167,5 +176,5 @@ export function useEditor(params: DataParams, form: Readonly<Ref<HTMLFormElement
     return (await editing.mayDrop()) && screen.reload()
   }
 
-  return { ...screen, group, chooseGroup, save }
+  return { ...screen, group, chooseGroup, save, discard }
 }

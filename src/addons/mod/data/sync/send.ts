@@ -1,6 +1,5 @@
-import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
-import { confirmWrite, type WriteFailure } from '@/core/util/failures'
+import { confirmWrite, forDisplay, type WriteFailure } from '@/core/util/failures'
 import { applyValues, encodeValues } from '../contents'
 import type { EditValue } from '../fields/types'
 import { searchEntry, toVersion } from './find-sent'
@@ -43,7 +42,7 @@ export async function sendAdd(
     ...searchEntry(qx, { dataid, groupid, siteId }),
     prepare: () => upload(qx, values, siteId),
     async send(contents: ContentItem[]) {
-      const shown = await showValues(qx, entry, values).catch(ignore('show the entry at once'))
+      const shown = await forDisplay('show the entry at once', showValues(qx, entry, values))
       const answer = await qx.$qxaModData.addEntryOnline(dataid, contents, groupid, siteId, shown)
       return confirmEntry(answer, 'newentryid')
     },

@@ -240,7 +240,7 @@ test('a refused save leaves what waited as it was', async () => {
     on: 'upload.php',
     refuse: { errorcode: 'maxbytes', message: 'Too big' },
   })
-  await expect(edit(localId, 'Eel', await photo())).rejects.toContain('Too big')
+  await expect(edit(localId, 'Eel', await photo())).rejects.toThrow('Too big')
   await sync()
   expect(await entriesOnSite('Eel')).toHaveLength(1)
 })
@@ -316,7 +316,7 @@ test.each([
 ])('with a connection, the %s gives way to what somebody else has edited', async (_, change) => {
   await app.qx.$qxaModData.getEntry(1, tadpole)
   await writeElsewhere('Look again')
-  await expect(change()).rejects.toContain('modified on the site')
+  await expect(change()).rejects.toThrow('modified on the site')
   const [entry] = await entriesOnSite('Toad tadpole')
   expect(entry.contents[fieldIds.notes]?.content).toBe('Look again')
 })
@@ -329,7 +329,7 @@ test('a deletion gives way also when the edit that the screen shows has just bee
   const shown = await readEntry(app.qx, database, [], tadpole, { isEditing: true })
   await sync()
   const deletion = deleteEntry(app.qx, { ...target(tadpole), seen: shown.entry.seen })
-  await expect(deletion).rejects.toContain('modified on the site')
+  await expect(deletion).rejects.toThrow('modified on the site')
 })
 
 test('an edit that keeps a picture which somebody else has removed arrives without it', async () => {
@@ -344,7 +344,7 @@ test('an edit that keeps a picture which somebody else has removed arrives witho
     files: state.files.filter(({ name }) => name !== files?.[0].filename),
     dataEntries: { [frog]: { contents: { [fieldIds.photo]: null } } },
   })
-  await expect(save()).rejects.toContain('your version replaces')
+  await expect(save()).rejects.toThrow('your version replaces')
   await save()
   expect(await entriesOnSite('Eel')).toHaveLength(1)
 })

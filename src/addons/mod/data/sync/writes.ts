@@ -97,6 +97,13 @@ export async function deleteEntry(qx: Services, target: Target): Promise<void> {
   announceChange(qx, target, { deleted: true })
 }
 
+/** Gives up a waiting edit at the user's request, or a new entry with all that waits for it. */
+export async function discardValues(qx: Services, waiting: WaitingAction, siteId: string) {
+  if (waiting.action === 'add') return deleteEntry(qx, { ...waiting, siteId })
+  const { $qxaModDataOffline: offline, $qxaModDataSync: sync } = qx
+  await sync.discard({ instance: waiting.dataid }, offline.actions, waiting)
+}
+
 /** Takes back a deletion that still waits, and lets the changes made before it wait again. */
 export async function restoreEntry(qx: Services, target: Target): Promise<void> {
   if (await takeBack(qx, target, 'delete')) announceChange(qx, target)
@@ -109,6 +116,7 @@ export async function restoreEntry(qx: Services, target: Target): Promise<void> 
 export async function approveEntry(qx: Services, target: Target, approve: boolean): Promise<void> {
   const { dataid, entryid, siteId } = target
   const action: WaitingAction['action'] = approve ? 'approve' : 'disapprove'
+  const seen = await digestSeenEntry(qx, target)
   const save = {
     store: qx.$qxaModDataOffline.actions,
     replaces: (['approve', 'disapprove'] as const).map((each) => ({
@@ -117,7 +125,10 @@ export async function approveEntry(qx: Services, target: Target, approve: boolea
       action: each,
     })),
     waits: entryid < 0 ? ('always' as const) : undefined,
-    send: () => qx.$qxaModData.approveEntryOnline(entryid, approve, siteId),
+    async send() {
+      await refuseIfChanged(qx, target, seen)
+      await qx.$qxaModData.approveEntryOnline(entryid, approve, siteId)
+    },
     async keep() {
       const exists = entryid > 0 || (await findAction(qx, target, 'add'))
       return exists ? makeRecord(qx, target, { action }) : rejectStaleId(qx)

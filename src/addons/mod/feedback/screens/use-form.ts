@@ -1,4 +1,4 @@
-import { reactive, shallowRef } from 'vue'
+import { computed, reactive, shallowRef } from 'vue'
 import { ignore } from '@/kernel/log'
 import { useView } from '@/kernel/navigation/view'
 import { useServices } from '@/kernel/vue'
@@ -60,7 +60,9 @@ export function useForm() {
   const editing = useEditing({ hasChanged })
   let feedbackid = 0
   let initial: Responses = {}
-  let seen: SeenPage = {}
+  const seen = shallowRef<SeenPage>({})
+  /** Whether answers to the page wait on the device. */
+  const isWaiting = computed(() => typeof seen.value.shown === 'object')
   let releaseSync: (() => void) | undefined
   /** The tab for the index screen to show; set once answers were sent or stored. */
   let tabAfterwards: Tab | undefined
@@ -138,7 +140,7 @@ export function useForm() {
   /** Loads a page. The answers that were `typed` last may be missing among those that the site tells. */
   async function loadPage(page: number, typed?: Responses, isSaved = true) {
     const built = await helper.getPageItemsWithValues(feedbackid, page, typed)
-    seen = { basedOn: built.basedOn, shown: built.shown }
+    seen.value = { basedOn: built.basedOn, shown: built.shown }
     form.page = page
     form.hasPrevPage = built.hasprevpage
     form.hasNextPage = built.hasnextpage
@@ -155,8 +157,11 @@ export function useForm() {
   async function leavePage(goPrevious: boolean, responses: Responses) {
     const { page, items } = form
     const formHasErrors = markErrors(items)
-    const left = { feedbackid, courseid, page, goPrevious, responses, formHasErrors, ...seen }
+    const place = { feedbackid, courseid, page, isLast: !form.hasNextPage }
+    const left = { ...place, goPrevious, responses, formHasErrors, ...seen.value }
     const result = await helper.processPage(left)
+    // Noted here, too, since the next page may not load.
+    if (result.offline) seen.value = { ...seen.value, shown: { responses } }
     const stays = staysOn(page, result) && !result.isOutdated
     if (!stays || result.offline) tabAfterwards = DISPLAY_OVERVIEW
     if (result.completed) return complete(result)
@@ -195,6 +200,12 @@ export function useForm() {
     else form.preview = true
   }
 
+  /** Deletes the waiting answers to the page. */
+  async function discard() {
+    const remove = () => qx.$qxaModFeedbackSync.discardPage(feedbackid, form.page)
+    if (await editing.discard(remove)) await editing.leave()
+  }
+
   async function requestCaptcha(item: ItemForm) {
     const loading = util.showModalLoading()
     const page = await feedbacks.getPageItems(feedbackid, form.page).catch(ignore('get a captcha'))
@@ -219,5 +230,8 @@ export function useForm() {
     },
   )
 
-  return { form, access, completion, gotoPage, requestCaptcha, showAnalysis }
+  return {
+    ...{ form, access, completion, isWaiting },
+    ...{ gotoPage, discard, requestCaptcha, showAnalysis },
+  }
 }

@@ -1,4 +1,3 @@
-import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import { lookUp } from '@/core/util/failures'
 import type { Responses } from '../pages'
@@ -18,7 +17,7 @@ export async function readProgress(qx: Services, id: number, siteId?: string): P
     feedbacks.getCurrentCompletedTimeModified(id, how),
     // The site refuses when the user has never submitted.
     lookUp(feedbacks.getLastCompleted(id, how)),
-    feedbacks.getFeedbackAccessInformation(id, { siteId }).catch(ignore('read who may see names')),
+    lookUp(feedbacks.getFeedbackAccessInformation(id, { siteId })),
   ])
   const isUntold = !submission && access?.isanonymous
   return { savedAt, submittedAt: isUntold ? undefined : (submission?.timemodified ?? 0) }

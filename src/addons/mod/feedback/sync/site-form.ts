@@ -1,7 +1,7 @@
 import type { Services } from '@/kernel/services'
 import { isSameTitle } from '@/core/components/course/activity/sync/look-alikes'
 import type { Reading } from '@/core/components/course/activity/service'
-import { lookUp, orNone } from '@/core/util/failures'
+import { forDisplay, lookUp, orNone } from '@/core/util/failures'
 import { fillValues, type AnsweredItem, type Responses } from '../pages'
 import type { CurrentValue, FeedbackItem } from '../wire'
 import type { WaitingPage } from './offline'
@@ -20,6 +20,15 @@ export async function readSiteForm(qx: Services, id: number, how: Reading): Prom
     lookUp(qx.$qxaModFeedback.getCurrentValues(id, how)),
   ])
   return { items, saved }
+}
+
+/**
+ * What the device knows of the form, perhaps nothing. Good for what the user is shown: before anything is sent,
+ * the site is asked.
+ */
+export async function readKnownForm(qx: Services, id: number, siteId?: string): Promise<SiteForm> {
+  const reading = readSiteForm(qx, id, { siteId, cache: 'any-age' })
+  return (await forDisplay('read the known form', reading)) ?? { items: [] }
 }
 
 type Answer = AnsweredItem['rawValue']

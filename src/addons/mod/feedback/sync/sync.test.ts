@@ -98,6 +98,15 @@ test.each([{ goPrevious: true }, { formHasErrors: true }])(
   },
 )
 
+test('a form is not submitted without the page that its user has discarded', async () => {
+  await answerOffline(0, 1, 2)
+  await app.qx.$qxaModFeedbackSync.discardPage(1, 1)
+  await sync()
+  expect([await waiting(), await submitted()]).toEqual([[], []])
+  const { unfinished } = (await practiceSite.state()).feedbacks[0]
+  expect(unfinished[3]?.values).toEqual({ 2: '1', 4: '2.5', 9: '4' })
+})
+
 test('correcting a page online sends neither its old copy nor the last page', async () => {
   await answerOffline(0, 1, 2)
   await leave(1, { responses: { textfield_7: 'A frog' } })
@@ -185,14 +194,14 @@ test.each([
 test('a page that the site rejects waits for its correction, and holds back the pages after it', async () => {
   await answerOffline(0, 1, 2)
   await changeItem(4, { presentation: '2.8|8' })
-  await expect(sync()).rejects.toContain('did not accept')
+  await expect(sync()).rejects.toThrow('did not accept')
   const sent = await practiceSite.requests(process)
   // Page 0 was sent twice: first empty, by the download, which begins the attempt, and then with its answers.
   expect(sent.map(({ parameters }) => Number(Object(parameters).page))).toEqual([0, 0])
   expect(await app.qx.$qxaModFeedbackSync.getSyncWarnings(1)).toEqual([
     expect.stringContaining('still waiting'),
   ])
-  await expect(leave(0)).rejects.toContain('did not accept')
+  await expect(leave(0)).rejects.toThrow('did not accept')
   expect([await waiting(), await submitted()]).toEqual([[0, 1, 2], []])
 
   await leave(0, { responses: { ...answers[0], numeric_4: 3 } })
@@ -294,7 +303,7 @@ test('after a submission to a form that has become longer, the user is asked to 
   await practiceSite.change({
     feedbacks: { 1: { items: [...items, ...newPage.toReversed()] } },
   })
-  await expect(sync()).rejects.toContain('did not accept')
+  await expect(sync()).rejects.toThrow('did not accept')
   expect([await waiting(), await submitted()]).toEqual([[2], []])
   await leave(3, { responses: { textfield_90: '7b' } })
   expect([await waiting(), await submitted()]).toEqual([[], [{ ...values, 90: '7b' }]])
@@ -361,7 +370,7 @@ test('what was answered elsewhere since a page was opened is replaced only after
   })
   const opened = await open()
   await saveElsewhere({ 4: '7' })
-  await expect(leave(0, opened)).rejects.toContain('another device')
+  await expect(leave(0, opened)).rejects.toThrow('another device')
   const { unfinished } = (await practiceSite.state()).feedbacks[0]
   expect(unfinished[3]?.values).toMatchObject({ 4: '7' })
   expect(await leave(0, await open())).toMatchObject({ jumpto: 1 })
@@ -373,7 +382,7 @@ test('what was answered elsewhere since a page was opened is replaced only after
   await practiceSite.change({ feedbacks: { 1: { unfinished: { 3: null } } } })
   // Without an open form it was submitted elsewhere, even if another window has sent the answers shown here.
   for (const shown of ['nothing', { responses: answers[1] }] as const) {
-    await expect(leave(1, { ...opened, shown })).rejects.toContain('already completed')
+    await expect(leave(1, { ...opened, shown })).rejects.toThrow('already completed')
   }
 })
 
@@ -385,7 +394,8 @@ test.each(['online', 'offline'])(
     await leave(0, { responses: { ...answers[0], numeric_4: 5 } })
     await app.qx.$qxaModFeedbackHelper.getPageItemsWithValues(1, 1)
     if (connection === 'offline') app.goOffline()
-    await expect(leave(0, { basedOn, shown: 'nothing' })).rejects.toContain('in the meantime')
+    const saving = leave(0, { basedOn, shown: 'nothing' })
+    await expect(saving.catch(String)).resolves.toContain('in the meantime')
     expect(await waiting()).toEqual([])
   },
 )

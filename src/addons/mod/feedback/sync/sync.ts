@@ -1,4 +1,3 @@
-import { ignore } from '@/kernel/log'
 import type { SyncRun } from '@/core/background/sync-run'
 import type { SaveResult, Shown } from '@/core/components/course/activity/sync/save'
 import { ActivitySync, type Synced } from '@/core/components/course/activity/sync/sync'
@@ -12,7 +11,7 @@ import {
 } from '../constants'
 import { pageKey, type WaitingPage } from './offline'
 import { findSubmitted, readProgress, type PageAttempt, type Progress } from './progress'
-import { isAnsweredElsewhere, readSiteForm, type SiteForm } from './site-form'
+import { isAnsweredElsewhere, readKnownForm, readSiteForm, type SiteForm } from './site-form'
 import {
   byCurrentPage,
   endsForm,
@@ -95,9 +94,7 @@ export class FeedbackSync extends ActivitySync<FeedbackSyncItem> {
         },
         keep: async () => {
           // Looks for newer answers offline, too, since the cache has those that another window has sent.
-          const known = await readSiteForm(this.qx, feedbackid, { siteId, cache: 'any-age' }).catch(
-            ignore('compare with the known answers', (): SiteForm => ({ items: [] })),
-          )
+          const known = await readKnownForm(this.qx, feedbackid, siteId)
           // If the user has left the account, the answers are kept, since nobody could correct them.
           return this.qx.$qxSitesManager.isCurrentSite(siteId) && (await isStale(known))
             ? this.qx.$qxLang.translateAndReject(answeredElsewhere)
@@ -115,6 +112,19 @@ export class FeedbackSync extends ActivitySync<FeedbackSyncItem> {
       await this.#begin(feedbackid, siteId)
       return true
     })
+  }
+
+  /**
+   * Deletes the waiting answers to a page at the user's request. The other pages then do not submit the form,
+   * which would lack these answers.
+   */
+  async discardPage(feedbackid: number, page: number): Promise<void> {
+    const store = this.#store
+    for (const record of await store.list({ feedbackid })) {
+      if (record.page !== page) await store.replaceUnchanged(record, { ...record, submits: false })
+    }
+    const discarded = await store.find({ feedbackid, page })
+    if (discarded) await this.discard({ instance: feedbackid }, store, discarded)
   }
 
   protected async waitingItems(siteId: string): Promise<FeedbackSyncItem[]> {

@@ -1,4 +1,4 @@
-import { reactive, ref, watch } from 'vue'
+import { reactive, ref, shallowRef, watch } from 'vue'
 import { ignore } from '@/kernel/log'
 import { useServices } from '@/kernel/vue'
 import { useDraft } from '@/core/components/course/activity/use-draft'
@@ -22,7 +22,7 @@ export function useEntryForm({ courseid, cmid, glossaryid, glossary, entry: edit
   /** Identifies the entry. Fixed at the first attempt to save, so that a second one cannot add it twice. */
   let timecreated = edited?.timecreated
   let storedCategories = ''
-  let waiting: WaitingEntry | undefined
+  const waiting = shallowRef<WaitingEntry>()
 
   const { data: categories, isLoaded, retry } = useScreenData(read)
 
@@ -47,7 +47,7 @@ export function useEntryForm({ courseid, cmid, glossaryid, glossary, entry: edit
 
   async function restore() {
     const entry = await qx.$qxaModGlossaryOffline.find({ glossaryid, userid, timecreated })
-    waiting = entry
+    waiting.value = entry
     wasSynced.value = !entry
     if (!entry) return
     const files = await qx.$qxaModGlossaryOffline.restoreFiles(entry)
@@ -84,7 +84,7 @@ export function useEntryForm({ courseid, cmid, glossaryid, glossary, entry: edit
       const checkDuplicates = !glossary?.allowduplicatedentries
       id = await sync.addEntry(entry, [...files], {
         checkDuplicates,
-        shown: waiting ?? 'nothing',
+        shown: waiting.value ?? 'nothing',
       })
       const saved = { ...written, text, ...(id && { id }) }
       qx.$qxEvents.trigger(qxaModGlossaryAddEntryEvent, { glossaryid, cmid, entry: saved })
@@ -95,5 +95,17 @@ export function useEntryForm({ courseid, cmid, glossaryid, glossary, entry: edit
     if (id) editing.tellSaved()
   }
 
-  return { values: draft.values, settings, categories, autolinking, isLoaded, retry, save }
+  /** Deletes the waiting entry that is being edited. */
+  async function discard() {
+    const entry = waiting.value
+    if (!entry) return
+    const remove = () =>
+      sync.discard({ instance: glossaryid, userid }, qx.$qxaModGlossaryOffline, entry)
+    if (await editing.discard(remove)) await editing.leave()
+  }
+
+  return {
+    ...{ values: draft.values, settings, categories, autolinking, isLoaded, retry, waiting },
+    ...{ save, discard },
+  }
 }

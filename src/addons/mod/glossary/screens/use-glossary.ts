@@ -4,6 +4,7 @@ import type { Reading } from '@/core/components/course/activity/service'
 import { useActivity, type ActivityParams } from '@/core/components/course/activity/use-activity'
 import { usePaging, type Page } from '@/core/ui/page/paging'
 import { readBesideWaiting } from '@/core/util-service/beside-waiting'
+import { wordsFor } from '@/core/util/failures'
 import { awaitsQuery, keyOf, listOf, toSections, type Browsing } from '../browse'
 import { qxaModGlossaryLimitEntriesNum as pageSize } from '../constants'
 import type { Entry, GlossaryRecord } from '../wire'
@@ -56,7 +57,7 @@ export function useGlossary({ module, courseid: courseId }: ActivityParams) {
   function readFurtherPage(page: number): Promise<Page<Entry>> {
     if (!shown.value) return Promise.reject()
     return readPage(shown.value.glossary.id, shown.value.browsing, page).catch((error) =>
-      Promise.reject(error || qx.$qxLang.instant('qxa.mod_glossary.errorloadingentries')),
+      Promise.reject(wordsFor(error) || qx.$qxLang.instant('qxa.mod_glossary.errorloadingentries')),
     )
   }
 

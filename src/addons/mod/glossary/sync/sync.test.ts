@@ -197,11 +197,11 @@ test('a concept that the site escapes is known as it was typed', async () => {
 test('a refused file is reported; it stores no new entry, and costs no waiting one', async () => {
   const refuse = { errorcode: 'maxbytes', message: 'The file is too large.' }
   await practiceSite.fault({ on: 'upload.php', refuse })
-  await expect(save({}, await pickTwo())).rejects.toMatch(/too large/)
+  await expect(save({}, await pickTwo())).rejects.toThrow(/too large/)
   expect(await waiting()).toEqual([])
 
   await saveOffline({}, await pickTwo())
-  await expect(sync().sync({ instance: 1, userid: 3 })).rejects.toMatch(/too large/)
+  await expect(sync().sync({ instance: 1, userid: 3 })).rejects.toThrow(/too large/)
   expect(await app.qx.$qxaModGlossaryOffline.restoreFiles((await waiting())[0])).toHaveLength(2)
 })
 
@@ -237,7 +237,7 @@ test('an entry that was sent in the background shows offline, and moves no other
 test('a definition whose markup the site calls invalid is sent once more without it', async () => {
   const refuse = { errorcode: 'invalidparameter', message: 'Invalid parameter value detected' }
   await practiceSite.fault({ on: add, refuse, times: 2 })
-  await expect(save({ definition: 'Plain' })).rejects.toBe(refuse.message)
+  await expect(save({ definition: 'Plain' })).rejects.toThrow(refuse.message)
   await save()
   expect(await entriesOnSite('Yeast')).toMatchObject([{ definition: 'A fungus & one cell :-)' }])
 })

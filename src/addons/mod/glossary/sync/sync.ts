@@ -5,7 +5,13 @@ import type { Shown } from '@/core/components/course/activity/sync/save'
 import { ActivitySync, type Synced } from '@/core/components/course/activity/sync/sync'
 import type { Attachment } from '@/core/files/attachments'
 import { escapeHTML } from '@/core/text/markup'
-import { isRefusal, refuseWrite, textOfFailure, toWriteFailure } from '@/core/util/failures'
+import {
+  forDisplay,
+  isRefusal,
+  refuseWrite,
+  textOfFailure,
+  toWriteFailure,
+} from '@/core/util/failures'
 import { within } from '@/core/util/promises'
 import {
   qxaModGlossaryAutomSyncedEvent,
@@ -107,7 +113,8 @@ export class GlossarySync extends ActivitySync<GlossaryItem> {
     const mayBeSent = await this.isUnconfirmed(this.#keyOf(entry), siteId)
     const search = isConceptUsed(this.qx, entry, mayBeSent, siteId)
     const looking = this.qx.$qxApp.isOnline() ? within(listTimeout, search) : search
-    if (await looking.catch(ignore('look for the concept')))
+    // If nobody knows, the entry may wait: the site decides when it is sent.
+    if (await forDisplay('look for the concept', looking))
       await this.qx.$qxLang.translateAndReject('qxa.mod_glossary.errconceptalreadyexists')
   }
 

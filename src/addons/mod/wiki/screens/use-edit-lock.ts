@@ -1,7 +1,6 @@
 import { computed, onUnmounted, ref } from 'vue'
 import { ignore } from '@/kernel/log'
 import { useServices } from '@/kernel/vue'
-import { lookUp } from '@/core/util/failures'
 import { qxaModWikiRenewLockTimeout } from '../constants'
 import { isSamePage } from '../sync/sync'
 
@@ -57,12 +56,12 @@ export function useEditLock() {
   }
 
   /**
-   * Saves the text. First looks for changes by others, since the lock lapses while the device sleeps or is
-   * offline: nobody may replace them without having been told.
+   * Saves the text. First renews the lock, which lapses while the device sleeps or is offline: somebody else may
+   * hold it by now, or have saved changes that nobody may replace without having been told.
    */
   async function save(text: string): Promise<void> {
     if (!held) return Promise.reject()
-    const newer = await lookUp(renew())
+    const newer = await renew()
     if (newer && newer !== toldVersion.value) {
       toldVersion.value = newer
       return language.translateAndReject('qxa.mod_wiki.wrongversionlock')

@@ -1,4 +1,4 @@
-import { ref } from 'vue'
+import { ref, shallowRef } from 'vue'
 import { ignore } from '@/kernel/log'
 import { useView } from '@/kernel/navigation/view'
 import { useServices } from '@/kernel/vue'
@@ -6,7 +6,7 @@ import { useDraft } from '@/core/components/course/activity/use-draft'
 import { useEditing } from '@/core/components/course/activity/use-editing'
 import type { SiteFile } from '@/core/sites/wire'
 import { replacePluginfileUrls, restorePluginfileUrls } from '@/core/text/plugin-files'
-import { isRefusal, lookUp } from '@/core/util/failures'
+import { isRefusal } from '@/core/util/failures'
 import { pageState, type EditParams } from '../constants'
 import { wikiIdOf } from '../history'
 import { subwikiBlockId, toIds, type RawIds } from '../ids'
@@ -32,7 +32,7 @@ export function usePageEditor() {
   let ids = toIds({ ...params, wikiid: wikiIdOf(params) })
   /** The embedded files, if the text holds their URLs in place of the site's placeholder. */
   let files: SiteFile[] | undefined
-  let waiting: WaitingPage | undefined
+  const waiting = shallowRef<WaitingPage>()
   let release: (() => void) | undefined
   let hasLeft = false
 
@@ -91,18 +91,18 @@ export function usePageEditor() {
     const { pagetitle = '' } = params
     const found = pagetitle ? await offline.getNewPage(pagetitle, ids) : undefined
     if (found) await takeIds(found)
-    waiting = found && (await offline.getNewPage(pagetitle, ids))
+    waiting.value = found && (await offline.getNewPage(pagetitle, ids))
     // A synchronisation that was running may have sent the page.
-    if (ids.wikiid && pagetitle && !waiting) {
+    if (ids.wikiid && pagetitle && !waiting.value) {
       // Reads the list anew for `findPage`, since the cached one may still have a page that is gone.
       await wikis.getSubwikiPages(ids, { cache: 'fallback' }).catch(ignore('list the pages'))
       pageid = await wikis.findPage(ids, pagetitle)
     }
     if (pageid) return loadExisting(pageid)
-    if (waiting) {
-      draft.reset({ text: waiting.cachedcontent })
+    if (waiting.value) {
+      draft.reset({ text: waiting.value.cachedcontent })
       // If somebody else has used the title since, the user can change it.
-      canEditTitle.value = await wikis.isTitleUsed(ids, waiting.title)
+      canEditTitle.value = await wikis.isTitleUsed(ids, waiting.value.title)
     }
     return !!subwikiBlockId(ids)
   }
@@ -135,16 +135,28 @@ export function usePageEditor() {
       await lock.save(content).catch(becomeNewPage)
       return { ...ids, pageid, pagetitle: title }
     }
-    if (title !== waiting?.title && (await offline.getNewPage(title, ids))) {
+    if (title !== waiting.value?.title && (await offline.getNewPage(title, ids))) {
       return qx.$qxLang.translateAndReject('qxa.mod_wiki.pageexists')
     }
-    return createPage(qx, title, content, ids, waiting ?? 'nothing')
+    return createPage(qx, title, content, ids, waiting.value ?? 'nothing')
+  }
+
+  /** Deletes the waiting page that is being edited. */
+  async function discard() {
+    const page = waiting.value
+    if (!page) return
+    const remove = () => qx.$qxaModWikiSync.discard(toItem(ids), offline.pages, page)
+    if (await editing.discard(remove)) await editing.leave()
   }
 
   /** Turns a page that was deleted meanwhile into a new one, to save its text. Passes other failures on. */
   async function becomeNewPage(failure: unknown): Promise<never> {
-    const read = () => wikis.getPageContents(Number(pageid), { siteId, cache: 'never' })
-    if (!isRefusal(failure) || (await lookUp(read()))) throw failure
+    if (!isRefusal(failure)) throw failure
+    // The site also refuses a page that is hidden or locked. Only a list without it shows that it is gone.
+    const listed = await wikis
+      .getSubwikiPages(ids, { siteId, cache: 'never' })
+      .catch(ignore('look for the page'))
+    if (!listed || listed.some(({ id }) => id === Number(pageid))) throw failure
     pageid = undefined
     return qx.$qxLang.translateAndReject('qxa.mod_wiki.pagedeleted')
   }
@@ -164,8 +176,12 @@ export function usePageEditor() {
     values: draft.values,
     canEditTitle,
     moduleId: params.module?.id,
+    /** The same for a new page and for one that somebody else has created with this title. */
+    subject: () => [subwikiBlockId(ids) || 0, draft.values.title, params.section],
     isLoaded,
     wrongVersionLock: lock.wrongVersionLock,
+    waiting,
     save,
+    discard,
   }
 }

@@ -1,6 +1,6 @@
-import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import type { Shown } from '@/core/components/course/activity/sync/save'
+import { forDisplay } from '@/core/util/failures'
 import { qxaModWikiPageCreatedEvent, type EditParams } from '../constants'
 import { toIds, type SubwikiIds } from '../ids'
 import type { WaitingPage } from './offline'
@@ -25,7 +25,7 @@ export async function createPage(
   if (!pageid) return { ...ids, pagetitle }
 
   // The page is on the site. A failure from here on must not be reported as a failed save.
-  const page = await wikis.getPageContents(pageid, { siteId }).catch(ignore('read the new page'))
+  const page = await forDisplay('read the new page', wikis.getPageContents(pageid, { siteId }))
   const saved = { ...toIds(page ?? ids), pageid, pagetitle }
   const { subwikiid } = saved
   qx.$qxEvents.trigger(qxaModWikiPageCreatedEvent, { siteid: siteId, pageid, subwikiid, pagetitle })
@@ -37,7 +37,7 @@ export async function findPlace(qx: Services, params: EditParams, { wikiid }: Sa
   let { module } = params
   if (!module && wikiid) {
     const finding = qx.$qxCourse.getModuleBasicInfoByInstance(wikiid, 'wiki')
-    module = (await finding.catch(ignore('find the module'))) ?? undefined
+    module = (await forDisplay('find the module', finding)) ?? undefined
   }
   const courseid = params.courseid ?? module?.course
   return courseid && wikiid ? { module, moduleid: module?.id, courseid } : undefined

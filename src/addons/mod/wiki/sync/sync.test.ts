@@ -104,6 +104,20 @@ test('a page whose answer was lost is recognised, although the site has cleaned 
   expect(await practiceSite.requests(newPage)).toHaveLength(1)
 })
 
+test('a page whose answer was lost, and to which others have added, is recognised but not replaced', async () => {
+  const { $qxaModWikiSync: sync } = app.qx
+  await store(['Newts'])
+  await loseAnswerOfNewts()
+  const [{ id, content }] = await pagesOnSite('Newts')
+  const extended = { content: `<p>Plan</p>${content}<p>Two</p>` }
+  await practiceSite.change({ subwikis: { 1: { pages: { [id]: extended } } } })
+  await store(['Newts'])
+  await expect(sync.sync(toItem(diary))).rejects.toBeDefined()
+  await app.qx.$qxaModWikiOffline.saveNewPage('Newts', '<p>One</p>', diary)
+  expect(await sync.sync(toItem(diary))).toMatchObject({ updated: true })
+  expect([await waiting(), await pagesOnSite('Newts')]).toMatchObject([[], [extended]])
+})
+
 test.each(['online', 'offline'])(
   'a page whose answer was lost keeps what is changed %s afterwards',
   async (mode) => {
@@ -129,7 +143,7 @@ test('a page whose answer was lost goes on waiting while somebody else has its e
   const [{ id }] = await pagesOnSite('Newts')
   const lock = { userid: 5, until: Date.now() }
   await practiceSite.change({ subwikis: { 1: { pages: { [id]: { lock } } } } })
-  await expect(app.qx.$qxaModWikiSync.sync(toItem(diary))).rejects.toMatch('is editing')
+  await expect(app.qx.$qxaModWikiSync.sync(toItem(diary))).rejects.toThrow('is editing')
   expect(await waiting()).toEqual(['Newts'])
 })
 
@@ -139,7 +153,7 @@ test("somebody else's page of the same title leaves one's own waiting for anothe
   await sync.newPage('Newts', '<p>Mine</p>', diary)
   await practiceSite.clearFaults()
   await practiceSite.change({ subwikis: { 1: { pages: { [pages.frogs]: { title: 'Newts' } } } } })
-  await expect(sync.sync(toItem(diary))).rejects.toBe('This page already exists.')
+  await expect(sync.sync(toItem(diary))).rejects.toThrow('This page already exists.')
   expect(await sync.getSyncWarnings(sync.warningsIdOf(toItem(diary)))).toEqual([
     expect.stringContaining('give it another title'),
   ])
@@ -156,7 +170,7 @@ test('a used title is refused offline too, and a refusal keeps the waiting copy'
   expect(await waiting()).toEqual([])
   app.goOnline()
   await store(['Frogs'])
-  await expect(sync.newPage('Frogs', 'B', diary)).rejects.toBe('This page already exists.')
+  await expect(sync.newPage('Frogs', 'B', diary)).rejects.toThrow('This page already exists.')
   expect(await waiting()).toEqual(['Frogs'])
 })
 

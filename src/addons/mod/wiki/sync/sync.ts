@@ -3,7 +3,7 @@ import type { SyncRun } from '@/core/background/sync-run'
 import type { Shown } from '@/core/components/course/activity/sync/save'
 import { isSameTitle, wordsAndPicturesOf } from '@/core/components/course/activity/sync/look-alikes'
 import { ActivitySync, type Synced } from '@/core/components/course/activity/sync/sync'
-import { escapeHTML } from '@/core/text/markup'
+import { escapeHTML, toPlainLines, wordsOf } from '@/core/text/markup'
 import {
   failWrite,
   isRefusal,
@@ -209,9 +209,11 @@ export class WikiSync extends ActivitySync<SubwikiItem, PageOutcomes> {
           isRefusal(error) ? ({ error, wserror: false } satisfies WriteFailure) : error,
         ),
       )
-    const isOwn = [version, ...(page.earlierContents ?? [])].some((each) =>
-      isSamePage(content, each),
-    )
+    // Others may have added to the page since. That must not be replaced by a later version of this text.
+    const isLatest = version === (await site.asSent(page.cachedcontent))
+    const isOwn =
+      (isLatest && hasLines(content, version)) ||
+      [version, ...(page.earlierContents ?? [])].some((each) => isSamePage(content, each))
     return isOwn ? [{ pageid }] : []
   }
 
@@ -224,6 +226,13 @@ export class WikiSync extends ActivitySync<SubwikiItem, PageOutcomes> {
 export function isSamePage(onSite: string, written: string): boolean {
   const [found, sought] = [onSite, written].map(wordsAndPicturesOf)
   return onSite.trim() === written.trim() || (!!sought && found === sought)
+}
+
+/** Whether a page has every line of a text, beside what others may have added. */
+function hasLines(onSite: string, written: string): boolean {
+  const words = wordsOf(onSite)
+  const lines = toPlainLines(written).split('\n').map(wordsOf)
+  return lines.some(Boolean) && lines.every((line) => words.includes(line))
 }
 
 declare module '@/core/events' {
