@@ -52,6 +52,13 @@ test.each([
   const download = withFreshView(site, (view) => readGroups(view.getId()).catch(() => 'ignored'))
   if (fails) await expect(download).rejects.toMatch('Error connecting')
   else expect(await download).toBe('ignored')
+  expect(await requestCount()).toBe(fails ? 2 : 1)
+})
+
+test('a read that loses its connection gets a second try', async () => {
+  await practiceSite.fault({ on: groupsOf, status: 502, times: 1 })
+  await withFreshView(site, (view) => readGroups(view.getId()))
+  expect(await requestCount()).toBe(2)
 })
 
 test('a function that the site lacks fails no download that can do without it', async () => {

@@ -1,6 +1,6 @@
 import type { Services } from '@/kernel/services'
 import type { Answers } from '@/core/components/question/answers'
-import type { CallParams, Subject } from '@/core/sites/types'
+import type { CallParams, PreSets } from '@/core/sites/types'
 import type { Answer } from '@/core/sites/wire'
 import { Refusal } from '@/core/util/refusal'
 import { objectToArrayOfObjects } from '@/core/util/records'
@@ -34,7 +34,7 @@ export class QuizOnline {
   ): Promise<AttemptRecord> {
     const params = { quizid, preflightdata: toFields(preflight, true), forcenew: 0 }
     const changes = [qxaModQuizComponent]
-    const answer = await this.#write('mod_quiz_start_attempt', params, siteId, changes)
+    const answer = await this.#write('mod_quiz_start_attempt', params, siteId, { changes })
     return answer.attempt ?? Promise.reject()
   }
 
@@ -50,13 +50,17 @@ export class QuizOnline {
     if (status !== true) return Promise.reject()
   }
 
-  /** Submits answers, and resolves with the attempt's new state. */
+  /**
+   * Submits answers, and resolves with the attempt's new state. Given the quiz's id, also shows that state before
+   * the site has listed it.
+   */
   async processAttempt(
     attemptid: number,
     answers: Answers,
     preflight: PreflightData,
     { finish = false, timeup = false }: Ending = {},
     siteId?: string,
+    quizid?: number,
   ): Promise<string> {
     const params = {
       attemptid,
@@ -66,7 +70,11 @@ export class QuizOnline {
       preflightdata: toFields(preflight),
     }
     const changes = finish || timeup ? this.qx.$qxaModQuiz.changes : undefined
-    const answer = await this.#write('mod_quiz_process_attempt', params, siteId, changes)
+    const site = await this.qx.$qxSitesManager.getSite(siteId)
+    const amends = ({ state }: { state?: string }) =>
+      quizid && state ? this.qx.$qxaModQuiz.withState(site, quizid, attemptid, state) : {}
+    const preSets = { changes, amends }
+    const answer = await this.#write('mod_quiz_process_attempt', params, siteId, preSets)
     return answer.state ?? Promise.reject()
   }
 
@@ -75,10 +83,13 @@ export class QuizOnline {
     method: Name,
     params: CallParams,
     siteId?: string,
-    changes?: readonly Subject[],
+    preSets?: PreSets,
   ) {
     const site = await this.qx.$qxSitesManager.getSite(siteId)
-    const answer: Answer<Name> = await site.write(method, params, { mayEmptyTexts: true, changes })
+    const answer: Answer<Name> = await site.write(method, params, {
+      mayEmptyTexts: true,
+      ...preSets,
+    })
     const [warning] = (answer as Warned).warnings ?? []
     return warning ? Promise.reject(new Refusal(warning.message)) : answer
   }

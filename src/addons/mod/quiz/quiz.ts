@@ -1,20 +1,22 @@
 import { ActivityService, type Reading } from '@/core/components/course/activity/service'
 import type { GradeItem } from '@/core/components/grades/wire'
-import type { CallParams } from '@/core/sites/types'
-import { isRefusal } from '@/core/util/failures'
+import type { Site } from '@/core/sites/site'
+import { siteTime } from '@/core/sites/time'
+import type { Amendments, CallParams } from '@/core/sites/types'
 import { roundToDecimals } from '@/core/util/numbers'
 import { withNumbers } from '@/core/util/records'
-import { bySlot, openPages, type Attempt } from './attempts'
+import { bySlot, isAttemptFinished, openPages, type Attempt } from './attempts'
 import { allPages, qxaModQuizComponent } from './constants'
 import type { ReviewOptions } from './grades'
 import { toFields, type PreflightData } from './online'
-import type {
-  AttemptAccess,
-  AttemptReview,
-  Options,
-  QuizAccess,
-  QuizQuestion,
-  QuizRecord,
+import {
+  ATTEMPT_IN_PROGRESS,
+  type AttemptAccess,
+  type AttemptReview,
+  type Options,
+  type QuizAccess,
+  type QuizQuestion,
+  type QuizRecord,
 } from './wire'
 
 function cacheKey(kind: string, ...ids: (number | string)[]): string {
@@ -53,6 +55,17 @@ export class Quiz extends ActivityService<QuizRecord> {
     // Serves a cached list, but asks the site, too: another device may have begun or ended an attempt.
     const preSets = { shutsOut: JSON.stringify }
     return this.readMember('mod_quiz_get_user_attempts', 'attempts', data, key, how, preSets)
+  }
+
+  /** How the cached list of attempts changes when a submission has ended one. */
+  withState(site: Site, quizId: number, attemptId: number, state: string): Amendments {
+    if (state === ATTEMPT_IN_PROGRESS) return {}
+    const timefinish = isAttemptFinished(state) ? siteTime(this.qx, site) : 0
+    const amend = (each: Attempt) => (each.id === attemptId ? { ...each, state, timefinish } : each)
+    const amendList = ({ attempts }: { attempts: Attempt[] }) => ({
+      attempts: attempts.map(amend),
+    })
+    return { [cacheKey('userAttempts', quizId, site.getUserId())]: amendList }
   }
 
   getQuizAccessInformation(quizid: number, how?: Reading) {
@@ -148,14 +161,6 @@ export class Quiz extends ActivityService<QuizRecord> {
   getAttemptReview(attemptid: number, page = allPages, how?: Reading): Promise<AttemptReview> {
     const key = cacheKey('attemptReview', attemptid, page)
     return this.read('mod_quiz_get_attempt_review', { attemptid, page }, key, how)
-  }
-
-  /** The whole attempt as the site has it now, for comparing; nothing where the user may not review it. */
-  async findAttemptReview(attemptId: number, siteId?: string): Promise<AttemptReview | undefined> {
-    const how = { siteId, cache: 'never', filter: false } as const
-    return this.getAttemptReview(attemptId, allPages, how).catch((failure) =>
-      isRefusal(failure) ? undefined : Promise.reject(failure),
-    )
   }
 
   getUnsupportedQuestions(types: string[]): string[] {

@@ -125,8 +125,15 @@ export class SiteRequests {
   /** Asks the site and caches its answer, or falls back on an old one. */
   async #ask<T>(name: string, data: CallParams, preSets: PreSets, id: string): Promise<T> {
     const asked = tick()
+    const send = () => this.#send<T>(name, data, preSets, true)
+    const isOnline = () => this.qx.$qxApp.isOnline(this.site.getURL())
+    // A download needs all of its reads, so each gets a second try.
+    const retry = (failure: unknown) =>
+      preSets.since && !isMarker(failure) && !isAnswer(failure) && isOnline()
+        ? send()
+        : Promise.reject(failure)
     try {
-      const answer = await this.#send<T>(name, data, preSets, true)
+      const answer = await send().catch(retry)
       if (!(preSets.saveToCache ?? true)) return answer
       if (this.cache.isOvertaken(id, asked)) {
         const newer = await this.cache.find(id, { anyAge: true })

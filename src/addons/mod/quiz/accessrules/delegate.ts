@@ -101,6 +101,11 @@ export class AccessRulesDelegate extends HandlerRegistry<AccessRuleHandler> {
     return this.#callAll('getFixedPreflightData', rules, about)
   }
 
+  /** Whether the site may refuse what one of the rules gives it, such as a password. */
+  hasRefusable(rules: string[], prefetch?: boolean): boolean {
+    return this.#handlersOf(rules, prefetch).some((each) => each.notifyPreflightCheckFailed)
+  }
+
   notifyPreflightCheckPassed(rules: string[], ...about: DataArguments) {
     return this.#callAll('notifyPreflightCheckPassed', rules, about)
   }

@@ -2,12 +2,12 @@ import { reactive } from 'vue'
 import type { Services } from '@/kernel/services'
 import { qxCoreDontShowError } from '@/core/constants'
 import { accountIdOf } from '@/core/sites/fresh-view'
-import { isRefusal } from '@/core/util/failures'
+import { isRefusal, textOfFailure } from '@/core/util/failures'
 import type { AccessRuleHandler } from './delegate'
 import { hasOnlySummary, type Attempt } from '../attempts'
 import type { PreflightData } from '../online'
 import { readingFor } from '../quiz'
-import type { QuizRecord } from '../wire'
+import type { AttemptPage, QuizRecord } from '../wire'
 
 export interface PreflightRequest {
   /** The quiz's active rules. */
@@ -21,11 +21,18 @@ export interface PreflightRequest {
   offline?: boolean
 }
 
+/** An attempt, and its current page if that was read. */
+export interface OpenedAttempt {
+  attempt: Attempt
+  page?: AttemptPage
+}
+
 /** Gathers what a quiz's access rules need, and tries it on the site. It needs no screen. */
 export class Preflight {
   /** The forms write here, so what was typed outlasts the modal. */
   readonly data: PreflightData = reactive({})
   #cancel?: () => void
+  #isClosed = false
 
   /** `title` is the language key of the modal's title. */
   constructor(
@@ -55,13 +62,24 @@ export class Preflight {
     return true
   }
 
-  /** Closes the modal as the user would. */
-  closeModal() {
+  /** Asks nothing any more. Closes the modal as the user would. */
+  close() {
+    this.#isClosed = true
     this.#cancel?.()
   }
 
+  get isClosed(): boolean {
+    return this.#isClosed
+  }
+
+  /** Shows an error and waits until it is closed: the modal that opens again would cover it. */
+  async showError(failure: unknown) {
+    const title = this.qx.$qxLang.instant('qx.core.error')
+    await this.qx.$qxOverlays.openPopup({ title, body: textOfFailure(failure) || title })
+  }
+
   /** Makes the first call on the attempt, which starts one when there is none, and returns it. */
-  async checkPreflightData(request: PreflightRequest): Promise<Attempt> {
+  async checkPreflightData(request: PreflightRequest): Promise<OpenedAttempt> {
     const { rules, quiz, attempt, prefetch, siteId } = request
     const about = [rules, quiz, attempt, this.data, prefetch, siteId] as const
     await this.#rules.getFixedPreflightData(...about)
@@ -75,17 +93,21 @@ export class Preflight {
     }
   }
 
-  async #open({ quiz, attempt, offline = false, siteId }: PreflightRequest): Promise<Attempt> {
+  async #open(request: PreflightRequest): Promise<OpenedAttempt> {
+    const { rules, quiz, attempt, prefetch, offline = false, siteId } = request
     const { $qxaModQuiz: quizzes, $qxaModQuizOffline: device, $qxaModQuizOnline: online } = this.qx
-    if (!attempt) return online.startAttempt(quiz.id, this.data, siteId)
+    if (!attempt) return { attempt: await online.startAttempt(quiz.id, this.data, siteId) }
+    // A download or synchronisation reads the attempt anyway.
+    if (prefetch && !this.#rules.hasRefusable(rules, prefetch)) return { attempt }
     const how = readingFor(offline, siteId)
     if (hasOnlySummary(attempt)) {
       await quizzes.getAttemptSummary(attempt.id, this.data, how)
-      return attempt
+      return { attempt }
     }
-    await quizzes.getAttemptData(attempt.id, attempt.currentpage, this.data, how)
-    const waiting = offline ? await device.getAttemptById(attempt.id, siteId) : undefined
-    return { ...attempt, currentpage: waiting?.currentpage ?? attempt.currentpage }
+    const page = await quizzes.getAttemptData(attempt.id, attempt.currentpage, this.data, how)
+    if (!offline) return { attempt, page }
+    const waiting = await device.getAttemptById(attempt.id, siteId)
+    return { attempt: { ...attempt, currentpage: waiting?.currentpage ?? attempt.currentpage } }
   }
 
   #showModal(handlers: AccessRuleHandler[], { quiz, attempt }: PreflightRequest): Promise<void> {
@@ -125,7 +147,7 @@ export async function gatherPreflightData(
   if (title) {
     const preflight = new Preflight(qx, title)
     await preflight.ask(request)
-    const attempt = await preflight.checkPreflightData(request)
+    const { attempt } = await preflight.checkPreflightData(request)
     return { preflight: preflight.data, attempt }
   }
   const { quiz, rules, attempt, siteId } = request

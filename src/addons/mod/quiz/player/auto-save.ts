@@ -1,5 +1,5 @@
 import { Latest } from '@/kernel/latest'
-import { ignore } from '@/kernel/log'
+import { logFailure } from '@/kernel/log'
 import type { Answers } from '@/core/components/question/answers'
 import { deviceTime } from '@/core/util/times'
 
@@ -89,8 +89,11 @@ export class AutoSave {
 
   async #keep(answers: string) {
     this.#isKeeping = true
-    const isKept = await this.host.keep().catch(ignore('keep the answers'))
-    if (isKept) this.#kept = answers
+    try {
+      if (await this.host.keep()) this.#kept = answers
+    } catch (failure) {
+      logFailure('Could not keep the answers', failure)
+    }
     this.#isKeeping = false
   }
 

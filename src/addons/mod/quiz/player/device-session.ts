@@ -2,7 +2,7 @@ import { ignore } from '@/kernel/log'
 import { Latest } from '@/kernel/latest'
 import type { Reading } from '@/core/components/course/activity/service'
 import type { Answers } from '@/core/components/question/answers'
-import { limitTo } from '@/core/util/promises'
+import { limitTo, promiseWorks } from '@/core/util/promises'
 import { isEmpty } from '@/core/util/records'
 import {
   areasOf,
@@ -36,15 +36,10 @@ export class DeviceSession extends AttemptSession {
     return { ...answer, questions }
   }
 
-  /** The questions of the summary, with the states that the device has worked out. */
+  /** The questions have the states that the device has worked out. */
   override async readSummary(): Promise<QuizQuestion[]> {
     const reading = this.quizzes.getAttemptSummary(this.attempt.id, this.preflight, this.#stored)
     return this.#withLocalStates(await reading)
-  }
-
-  /** Only sends. Unlike an online session, this one has stored the answers already. */
-  protected override keepWhile<T>(_answers: Answers, send: () => Promise<T>): Promise<T> {
-    return send()
   }
 
   override async saveAttempt(answers: Answers): Promise<void> {
@@ -70,10 +65,15 @@ export class DeviceSession extends AttemptSession {
     const slots = this.questions.map(({ slot }) => slot)
     const waiting = [...(await this.#readWaiting())].filter(([slot]) => slots.includes(slot))
     const submission = { ...answers, ...extractAnswersFromQuestions(new Map(waiting)) }
-    const page = await super.pressButton(submission, button)
+    const { outdated } = await this.press(submission, button)
+    await this.tellOutdated(outdated, submission)
+    const { currentpage } = this.attempt
+    const page = await this.readPage(currentpage)
+    this.showPage(currentpage, page)
     await Promise.all([
       this.device.removeQuestions(id, slots, this.siteId),
-      super.readSummary().catch(ignore('download the summary')),
+      // Updates the cache, from which the summary is read.
+      promiseWorks(this.quizzes.getAttemptSummary(id, this.preflight, this.fromSite)),
     ])
     return page
   }

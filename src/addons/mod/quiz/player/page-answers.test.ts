@@ -55,7 +55,7 @@ test.each(modes)('two windows save what each has answered %s', async (_, isOffli
 test('a newer answer on the site gives way only to a user who knows of it', async () => {
   const [first, second] = [await openWindow(), await openWindow()]
   await first.save({ [text]: 'blue' })
-  await expect(second.save({ [text]: 'red', [choice]: '0' })).rejects.toMatch(/Questions: 2$/)
+  await expect(second.save({ [text]: 'red', [choice]: '0' })).rejects.toThrow(/Questions: 2$/)
   await second.save()
   expect(await answersOnSite()).toEqual(['0', 'blue'])
   await second.save({ [text]: 'green' })
@@ -100,6 +100,22 @@ test.each(['arrives', 'arrives without a reply', 'is that of a button'])(
     expect([autosaved, response.answer]).toEqual([undefined, 'green'])
   },
 )
+
+test('an answer that was changed back is submitted only after the auto-save of the one in between', async () => {
+  const { session, save } = await openWindow()
+  await practiceSite.fault({ on: 'mod_quiz_save_attempt', hold: true })
+  const check = { 'q1:2_:sequencecheck': '1' }
+  const saving = session.saveAttempt(session.pickAnswers({ [text]: 'blue', ...check }))
+  await expect.poll(() => practiceSite.requests('mod_quiz_save_attempt')).toHaveLength(1)
+  const submitting = save({ [text]: '' })
+  const { $qxaModQuiz: quizzes, $qxaModQuizOffline: device } = app.qx
+  await expect.poll(() => device.getAttemptAnswers(1)).toMatchObject({ [text]: '' })
+  await quizzes.getUserAttempts(item.instance, { cache: 'never' })
+  await practiceSite.clearFaults()
+  await Promise.all([saving, submitting])
+  const { autosaved, response } = (await attemptOnSite()).usage.slots[1]
+  expect([autosaved, response]).toEqual([undefined, {}])
+})
 
 test('a page that one window could not send stays on the device when another saves its own', async () => {
   const [first, second] = [await openWindow(), await openWindow()]

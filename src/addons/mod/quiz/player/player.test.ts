@@ -10,6 +10,7 @@ import {
   prefixOf,
   typeOf,
 } from '../../../../../practice-site/questions/index.ts'
+import { qxaModQuizEventAttemptFinished } from '../constants'
 import {
   attemptOnSite,
   card,
@@ -26,6 +27,8 @@ import { AttemptSession } from './session'
 
 const app = setUpActivityTests()
 
+const readPage = 'mod_quiz_get_attempt_data'
+const keptAnswers = () => app.qx.$qxaModQuizOffline.getAttemptAnswers(1)
 const choose = (name: string) => page.getByLabelText(name, { exact: true }).visible().click()
 const password = () => page.getByPlaceholder('Quiz password')
 
@@ -127,6 +130,45 @@ test('a page outlasts a restart in which the site had not answered, also without
   expect((await attemptOnSite()).responses[1]).toEqual({ answer: 'chlorophyll' })
 })
 
+test('a correction of a page that was saved already outlasts a restart', async () => {
+  await start(modules.cell)
+  await type(2, 'chloroplast')
+  await practiceSite.fault({ on: readPage, status: 502 })
+  await press('Next', 'OK')
+  await type(2, 'chlorophyll')
+  await expect.poll(keptAnswers).toMatchObject({ 'q1:2_answer': 'chlorophyll' })
+  await practiceSite.clearFaults()
+  await app.restart()
+  await app.openActivity(modules.cell)
+  await see('Continue the last attempt')
+  expect((await attemptOnSite()).responses[1]).toEqual({ answer: 'chlorophyll' })
+})
+
+test('an attempt that had to go on on the device is handed in at once when the site answers', async () => {
+  await start(modules.cell)
+  await type(2, 'chlorophyll')
+  await expect.poll(keptAnswers).toHaveProperty('q1:2_answer')
+  await practiceSite.fault({ on: process, status: 502 })
+  await app.restart()
+  const ended = vi.fn()
+  app.qx.$qxEvents.on(qxaModQuizEventAttemptFinished, ended)
+  await start(modules.cell, 'Continue the last attempt')
+  await practiceSite.clearFaults()
+  await press('Open the navigation panel', 'Finish attempt…')
+  await submit(app)
+  expect(ended).toHaveBeenCalledWith(expect.objectContaining({ synced: true }))
+})
+
+test('who has handed in reads that, although the list of attempts cannot be loaded', async () => {
+  await practiceSite.change({ quizzes: { 1: { forbidsReview: true } } })
+  await start(modules.cell)
+  await press('Open the navigation panel', 'Finish attempt…')
+  await practiceSite.fault({ on: 'mod_quiz_get_user_attempts', status: 502 })
+  await submit(app, 'site.mod_quiz')
+  await see('Finished')
+  await see(new RegExp(`^Submitted .*${new Date().getFullYear()}`))
+})
+
 test('offline after a restart, a submitted page does not open as it was before its answers', async () => {
   await start(modules.cell)
   await type(2, 'chloroplast')
@@ -148,14 +190,16 @@ test('offline after a restart, a submitted page does not open as it was before i
 test('a window asks before it closes over an open attempt, and loses no answer', async () => {
   await start(modules.cell)
   await type(2, 'chlorophyll')
-  const keptAnswers = () => app.qx.$qxaModQuizOffline.getAttemptAnswers(1)
   await expect.poll(keptAnswers).toMatchObject({ 'q1:2_answer': 'chlorophyll' })
   expect(dispatchEvent(new Event('beforeunload', { cancelable: true }))).toBe(false)
   await app.restart()
+  const { length } = await practiceSite.requests(readPage)
   await app.openActivity(modules.cell)
   await press('Continue the last attempt')
   await expect.element((await card(2)).getByRole('textbox')).toHaveValue('chlorophyll')
   expect((await attemptOnSite()).responses[1]).toEqual({ answer: 'chlorophyll' })
+  // Once to send the answer, and once to show it.
+  expect(await practiceSite.requests(readPage)).toHaveLength(length + 2)
 })
 
 test('while a silent site keeps "Next" waiting, its user reads that the answers stay there', async () => {
@@ -482,6 +526,35 @@ test('what was answered in time arrives, although the connection was lost when t
     sumgrades: 1,
   })
   await expect.element(notice).not.toBeInTheDocument()
+})
+
+test('a correction of a page that was saved already counts, though the page cannot be read when the time is up', async () => {
+  await startTimed()
+  await practiceSite.fault({ on: readPage, status: 502 })
+  await press('Next', 'OK')
+  await type(1, 'carotene')
+  await ageAttempt(301)
+  app.passTime(302)
+  await expect.poll(() => practiceSite.requests(process), { timeout: 15_000 }).toHaveLength(2)
+  await see(/^The time is up/)
+  await practiceSite.clearFaults()
+  await expect.poll(attemptOnSite, { timeout: 15_000 }).toMatchObject({ state: 'finished' })
+  expect((await attemptOnSite()).responses[0]).toEqual({ answer: 'carotene' })
+})
+
+test('a password that was changed is asked for when the time is up, though that could not be found out at first', async () => {
+  await startTimed(301)
+  await practiceSite.change({ quizzes: { 5: { password: 'nucleus' } } })
+  await practiceSite.fault({ on: readPage, status: 502 })
+  app.passTime(302)
+  await see(/^The time is up/)
+  await press('OK')
+  await practiceSite.clearFaults()
+  await see('The password that you entered is incorrect.', 15_000)
+  await press('OK')
+  await password().fill('nucleus')
+  await press('Send')
+  await expect.poll(attemptOnSite).toMatchObject({ state: 'finished', sumgrades: 1 })
 })
 
 test('nothing can be typed while the hand-in is tried again, unless a teacher gives more time', async () => {

@@ -1,24 +1,23 @@
-import { nextTick, shallowReactive } from 'vue'
-import { ignore, logFailure } from '@/kernel/log'
+import { shallowReactive } from 'vue'
+import { logFailure } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import { getQuestionSlotFromName, type Answers } from '@/core/components/question/answers'
-import { handIn } from '@/core/components/course/activity/hand-in'
-import { qxCoreDontShowError } from '@/core/constants'
 import type { Popup } from '@/core/ui/overlays/popup'
-import { isRefusal, textOfFailure, toWriteFailure } from '@/core/util/failures'
-import { limitTo, promiseWorks, within } from '@/core/util/promises'
-import { isEmpty, isSameJson } from '@/core/util/records'
+import { forDisplay, textOfFailure, toWriteFailure } from '@/core/util/failures'
+import { limitTo, promiseWorks } from '@/core/util/promises'
+import { isEmpty } from '@/core/util/records'
 import { siteTime } from '@/core/sites/time'
 import { hasOnlySummary, isAttemptFinished, isNavigationSequential, timeLeftIn } from '../attempts'
 import { qxaModQuizEventAttemptFinished, summaryPage } from '../constants'
 import type { Ending } from '../online'
-import { readingFor } from '../quiz'
+import { Admission } from '../accessrules/admission'
 import { Preflight, type PreflightRequest } from '../accessrules/preflight'
 import { toPageQuestion, type PageQuestion } from './questions'
 import { ATTEMPT_IN_PROGRESS, type AttemptPage, type QuizQuestion, type QuizRecord } from '../wire'
 import { AutoSave } from './auto-save'
+import { Countdown } from './countdown'
 import type { AttemptSession } from './session'
-import { openAttempt, readStart, type PlayerParams } from './start'
+import { Starter, type PlayerParams } from './start'
 
 /** What the player needs of its screen. */
 export interface PlayerScreen {
@@ -27,7 +26,7 @@ export interface PlayerScreen {
   close(): unknown
 }
 
-interface PlayerState {
+export interface PlayerState {
   dataLoaded: boolean
   quiz?: QuizRecord
   session?: AttemptSession
@@ -50,9 +49,6 @@ const saveFailure = 'qxa.mod_quiz.errorsaveattempt'
 const readFailure = 'qxa.mod_quiz.errorgetquestions'
 const leaveWarning = 'qxa.mod_quiz.confirmleavequizonerror'
 
-/** Milliseconds for which the first submission waits when the time is up, in case a teacher has moved the end. */
-const endPatience = 2000
-
 /** The user's way through an attempt. It shows its own errors; a failure leaves the form as it is. */
 export class Player {
   readonly state = shallowReactive<PlayerState>({
@@ -63,18 +59,15 @@ export class Player {
   })
 
   readonly #preflight: Preflight
+  readonly #starter: Starter
+  readonly #countdown: Countdown
   readonly #autoSave: AutoSave
+  #admission?: Admission
   /** Submissions take turns: the time may run out during a page change. */
   readonly #inTurn = limitTo(1)
-  /** Whether a preview's time is up. It then goes on without a timer, so as to be handed in only once. */
-  #isPastPreview = false
   #isClosed = false
   /** The latest question to the user, which the end of the attempt closes. */
   #question?: Popup
-  /** What the access rules are told at the start, apart from the attempt. */
-  #start?: PreflightRequest
-  /** How many attempts had ended when this was last looked up. */
-  #finished: number
 
   constructor(
     private readonly qx: Services,
@@ -82,8 +75,13 @@ export class Player {
     private readonly screen: PlayerScreen,
   ) {
     const { state } = this
-    this.#finished = params.finished ?? Infinity
     this.#preflight = new Preflight(qx, 'qxa.mod_quiz.startattempt')
+    this.#starter = new Starter(qx, params, this.#preflight, {
+      state,
+      play: (...opened) => this.#play(...opened),
+      close: () => screen.close(),
+    })
+    this.#countdown = new Countdown(qx, state)
     this.#autoSave = new AutoSave({
       // No answers during a page change, which submits them itself.
       readAnswers: () => (state.dataLoaded && state.session?.pickAnswers(this.#readForm())) || {},
@@ -95,7 +93,7 @@ export class Player {
       },
       onSaved: () => {
         state.autoSaveError = undefined
-        if (state.session) void this.#renewEnd(state.session)
+        if (state.session) void this.#countdown.renew(state.session)
       },
       onFailed: (failure) => {
         logFailure('Could not save the answers', failure)
@@ -105,10 +103,16 @@ export class Player {
     })
   }
 
-  /** Starts or continues an attempt. After a failure, the preflight modal opens again if there was one. */
-  async start(): Promise<void> {
-    let mayRetry = true
-    while (mayRetry && !this.#isClosed) mayRetry = await this.#tryToStart()
+  start(): Promise<void> {
+    return this.#starter.start()
+  }
+
+  async #play(session: AttemptSession, start: PreflightRequest) {
+    const { attempt } = session
+    this.#admission = new Admission(this.qx, this.#preflight, session, { ...start, offline: false })
+    await this.#show(session, hasOnlySummary(attempt) ? summaryPage : attempt.currentpage)
+    this.state.session = session
+    void this.#listQuestions(session)
   }
 
   /** Saves the page and moves to another, or to the summary. Resolves to whether that is shown. */
@@ -132,7 +136,7 @@ export class Player {
     this.state.dataLoaded = true
     // The site may end the attempt by itself when it takes a page, such as just before its time is up.
     if (isAttemptFinished(session.attempt.state) && !this.#isClosed) {
-      this.#announceEnd(session)
+      await this.#announceEnd(session)
       await this.screen.close()
     }
     return hasMoved
@@ -148,46 +152,24 @@ export class Player {
 
   /** Whether the access rules show by now how much time is left. Reactive. */
   showsTimeLeft(): boolean {
-    const { endTime, session } = this.state
-    const { $qxaModQuizAccessRulesDelegate: rules } = this.qx
-    return (
-      !!endTime &&
-      !!session &&
-      rules.shouldShowTimeLeft(
-        this.#start?.rules ?? [],
-        session.attempt,
-        endTime,
-        siteTime(this.qx),
-      )
-    )
+    return this.#countdown.isShown(this.#admission?.rules ?? [])
   }
 
   /** The time is up: hands the attempt in, unless a teacher has given more time. */
   async timeUp(): Promise<void> {
-    const { state } = this
-    const { session } = state
+    const { session } = this.state
     if (!session) return
     const end = () => this.#end(session, { timeup: true })
-    await handIn(this.qx, {
+    await this.#countdown.handIn(session, {
       failure: saveFailure,
       isOpen: () => !this.#isClosed,
       send: async (isFirst) => {
-        state.isHandingIn = !(await this.#goesOn(session, isFirst ? endPatience : 0))
-        if (!state.isHandingIn) return true
-        const send = () => this.#whileAdmitted(isFirst ? () => this.#behindModal(end) : end)
-        if (await this.#inTurn(send)) {
-          await this.screen.close()
-          return true
-        }
-        // There is time left by the site's clock, mostly because a teacher has given more.
-        state.isHandingIn = false
-        await session.renewEnd()
-        this.#isPastPreview = !!session.attempt.preview
-        this.#showEnd(session)
-        return this.#isPastPreview
+        const work = isFirst ? () => this.#behindModal(end) : end
+        const hasEnded = await this.#inTurn(() => this.#whileAdmitted(work))
+        if (hasEnded) await this.screen.close()
+        return hasEnded
       },
     })
-    state.isHandingIn = false
   }
 
   async behaviourButtonClicked(name: string, value: string): Promise<void> {
@@ -206,12 +188,11 @@ export class Player {
    * site lacks some, and closes the player, since the attempt changes there.
    */
   async openInBrowser(): Promise<void> {
-    const { courseid, quizid: instance, moduleurl } = this.params
+    const { moduleurl } = this.params
     if (!moduleurl) return
     const sendAll = async (session: AttemptSession) => {
       await this.#process(session)
-      if (session.offline)
-        await this.qx.$qxaModQuizSync.sync({ instance, courseid }, { ignoreBlock: true })
+      if (session.offline) await this.#synchronise()
     }
     const isSent = await this.#send('qxa.mod_quiz.errorsyncquiz', sendAll)
     // The attempt may have ended meanwhile, or the user have left the account.
@@ -248,7 +229,7 @@ export class Player {
   dispose() {
     this.#isClosed = true
     this.#autoSave.stopAutoSaving()
-    this.#preflight.closeModal()
+    this.#preflight.close()
     this.#question?.close()
   }
 
@@ -259,60 +240,9 @@ export class Player {
     return (await this.#question) !== undefined
   }
 
-  /** Starts or continues the attempt. Resolves to whether the user may try again with the preflight modal. */
-  async #tryToStart(): Promise<boolean> {
-    const { state } = this
-    let failure = 'qxa.mod_quiz.errorgetquiz'
-    let mayRetry = false
-    try {
-      state.dataLoaded = false
-      let start = await this.#readStart()
-      state.quiz = start.quiz
-      const wasAsked = await this.#preflight.ask(start, () => (state.dataLoaded = true))
-      state.dataLoaded = false
-      // Reads the quiz again after the modal, which may have been open for long.
-      if (wasAsked) start = await this.#readStart()
-      failure = 'qx.core.error'
-      mayRetry = wasAsked
-      const session = await openAttempt(this.qx, start, this.#preflight)
-      mayRetry = false
-      const { attempt } = session
-      this.#start = { ...start, offline: false }
-      const [toc] = await Promise.all([
-        session.readSummary().catch(ignore('list the questions', () => [])),
-        this.#show(session, hasOnlySummary(attempt) ? summaryPage : attempt.currentpage),
-      ])
-      Object.assign(state, { session, toc })
-      return false
-    } catch (error) {
-      if (this.#isClosed || error === qxCoreDontShowError) return false
-      state.dataLoaded = true
-      if (mayRetry) await this.#showErrorUntilClosed(error)
-      else this.qx.$qxUtil.showErrorModalDefault(error, failure)
-      return mayRetry
-    } finally {
-      state.dataLoaded = true
-    }
-  }
-
-  /**
-   * Closes the player if an attempt has ended since the last look, as on another device: a new one would
-   * start in its place. Rejects then, and if the user has left the player.
-   */
-  async #readStart() {
-    const start = await readStart(this.qx, this.params)
-    if (this.#isClosed) return Promise.reject(qxCoreDontShowError)
-    const hasEnded = !start.attempt && start.finished > this.#finished
-    this.#finished = start.finished
-    if (!hasEnded) return start
-    await this.screen.close()
-    return Promise.reject(qxCoreDontShowError)
-  }
-
-  /** Shows an error and waits until it is closed: the modal that opens again would cover it. */
-  async #showErrorUntilClosed(error: unknown) {
-    const title = this.qx.$qxLang.instant('qx.core.error')
-    await this.qx.$qxOverlays.openPopup({ title, body: textOfFailure(error) || title })
+  async #listQuestions(session: AttemptSession) {
+    const listing = this.state.summary ?? forDisplay('list the questions', session.readSummary())
+    this.state.toc = (await listing) ?? []
   }
 
   #isBarred({ quiz, attempt }: AttemptSession, page: number, fromToc: boolean): boolean {
@@ -321,18 +251,18 @@ export class Player {
   }
 
   async #show(session: AttemptSession, page: number) {
-    void this.#renewEnd(session)
+    void this.#countdown.renew(session)
     if (page !== summaryPage) return this.#showPage(session, await session.openPage(page))
     this.state.summary = await session.openSummary()
     this.state.page = undefined
-    this.#showEnd(session)
+    this.#countdown.show(session)
     this.#autoSave.stopCheckChangesProcess()
   }
 
   #showPage(session: AttemptSession, { questions, nextpage }: AttemptPage) {
     const { quiz, attempt } = session
     const number = attempt.currentpage
-    this.#showEnd(session)
+    this.#countdown.show(session)
     this.state.summary = undefined
     this.state.page = {
       number,
@@ -377,34 +307,27 @@ export class Player {
     const notice = `qxa.mod_quiz.${ending.timeup ? 'errorhandingin' : 'errornotsubmitted'}`
     const fail = (failure: unknown) => Promise.reject(this.#explain(failure, notice))
     if (this.#isClosed || (await this.#process(session, ending).catch(fail))) return false
-    this.#announceEnd(session)
+    await this.#announceEnd(session)
     return true
   }
 
-  #announceEnd({ quiz, attempt, offline }: AttemptSession) {
+  async #announceEnd({ quiz, attempt, offline }: AttemptSession) {
     this.dispose()
-    const data = { quizId: quiz.id, attemptId: attempt.id, synced: !offline }
+    const synced = !offline || (await this.#isHandedIn())
+    const data = { quizId: quiz.id, attemptId: attempt.id, synced }
     this.qx.$qxEvents.trigger(qxaModQuizEventAttemptFinished, data)
   }
 
-  async #renewEnd(session: AttemptSession) {
-    await session.renewEnd()
-    this.#showEnd(session)
+  /** Sends the attempt that was played on the device, as long as the site answers. Resolves to whether it is there. */
+  async #isHandedIn(): Promise<boolean> {
+    const { $qxSite: site } = this.qx
+    if (!site.isAnswering()) return false
+    return !!(await site.unlessSilent(promiseWorks(this.#synchronise())))?.data
   }
 
-  #showEnd({ attempt }: AttemptSession) {
-    const isOpen = attempt.state === ATTEMPT_IN_PROGRESS && !hasOnlySummary(attempt)
-    this.state.endTime = (isOpen && !this.#isPastPreview && attempt.endtime) || undefined
-  }
-
-  /** Whether there is time left. If so, restarts the timer, which ignores an end that has not changed. */
-  async #goesOn(session: AttemptSession, patience: number): Promise<boolean> {
-    await within(patience, session.renewEnd())
-    if (!session.hasTimeLeft()) return false
-    this.state.endTime = undefined
-    await nextTick()
-    this.#showEnd(session)
-    return true
+  #synchronise() {
+    const { courseid, quizid: instance } = this.params
+    return this.qx.$qxaModQuizSync.sync({ instance, courseid }, { ignoreBlock: true })
   }
 
   /** Runs behind "Sending", unless the attempt has ended meanwhile. Resolves to whether it worked. */
@@ -416,59 +339,13 @@ export class Player {
     })
   }
 
+  #whileAdmitted<T>(work: () => Promise<T>): Promise<T> {
+    return this.#admission?.during(work) ?? work()
+  }
+
   #behindModal<T>(work: () => Promise<T>): Promise<T> {
     const loading = this.qx.$qxUtil.showModalLoading('qx.core.sending', true)
     return work().finally(() => loading.dismiss())
-  }
-
-  /**
-   * Does what the site may refuse because of an access rule, such as a password that was changed during
-   * the attempt. It then asks for what the rules need now, and tries again.
-   */
-  async #whileAdmitted<T>(work: () => Promise<T>): Promise<T> {
-    try {
-      return await work()
-    } catch (failure) {
-      if (!isRefusal(failure) || !(await this.#renewPreflight())) throw failure
-      return this.#whileAdmitted(work)
-    }
-  }
-
-  /** Gathers again what the access rules need. Resolves to whether that is new, and the site accepts it. */
-  async #renewPreflight(): Promise<boolean> {
-    const { session } = this.state
-    let isNew = await this.#renewRules()
-    while (session && this.#start && !this.#isClosed) {
-      const request = { ...this.#start, attempt: session.attempt }
-      const failure = await this.#preflight.checkPreflightData(request).then(
-        () => undefined,
-        (failure) => failure ?? qxCoreDontShowError,
-      )
-      if (!failure) return isNew
-      const isOpen = isRefusal(failure) && (await session.isInProgress())
-      if (!isOpen) return false
-      const { rules, quiz, attempt, siteId } = request
-      const { $qxaModQuizAccessRulesDelegate: registry } = this.qx
-      if (!(await registry.isPreflightCheckRequired(rules, quiz, attempt, false, siteId))) {
-        return false
-      }
-      await this.#showErrorUntilClosed(failure)
-      isNew = await this.#preflight.ask(request)
-    }
-    return false
-  }
-
-  /** Reads the access rules again: a teacher may have changed them. Resolves to whether that is so. */
-  async #renewRules(): Promise<boolean> {
-    const start = this.#start
-    if (!start) return false
-    const how = readingFor(false, start.siteId)
-    const access = await this.qx.$qxaModQuiz
-      .getQuizAccessInformation(start.quiz.id, how)
-      .catch(ignore('read the access rules'))
-    if (!access || isSameJson(access.activerulenames, start.rules)) return false
-    this.#start = { ...start, rules: access.activerulenames }
-    return true
   }
 
   #readForm(): Answers {

@@ -1,8 +1,12 @@
-import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
-import { getQuestionSlotFromName, type Answers } from '@/core/components/question/answers'
-import { isRefusal } from '@/core/util/failures'
-import { isSameJson } from '@/core/util/records'
+import {
+  getBasicAnswers,
+  getQuestionSlotFromName,
+  type Answers,
+} from '@/core/components/question/answers'
+import { isRefusal, lookUp } from '@/core/util/failures'
+import { within } from '@/core/util/promises'
+import { isEmpty, isSameJson } from '@/core/util/records'
 import {
   areasOf,
   atStepOf,
@@ -35,10 +39,13 @@ export class PageSubmissions {
   readonly #steps = new Map<number, QuizQuestion>()
   /** The latest answers that the site is known to have. Submitted again too late, they are not lost. */
   #arrived?: Answers
+  /** Settles when no auto-save is on its way. */
+  #saving: Promise<unknown> = Promise.resolve()
 
   constructor(
     private readonly qx: Services,
     private readonly siteId: string | undefined,
+    private readonly questions: QuizQuestion[],
     private readonly readQuestions: () => Promise<QuizQuestion[]>,
   ) {}
 
@@ -46,7 +53,13 @@ export class PageSubmissions {
    * Sends an auto-save, and resolves with the questions that were left out. Drops it if a submission has
    * overtaken it: with the new sequence checks, the site would take its old answers for newer ones.
    */
-  async save(
+  save(answers: Answers, send: (valid: Answers) => Promise<unknown>): Promise<QuizQuestion[]> {
+    const saving = this.#save(answers, send)
+    this.#saving = Promise.allSettled([this.#saving, saving])
+    return saving
+  }
+
+  async #save(
     answers: Answers,
     send: (valid: Answers) => Promise<unknown>,
   ): Promise<QuizQuestion[]> {
@@ -66,18 +79,40 @@ export class PageSubmissions {
     return []
   }
 
-  /** Submits answers. `send` also gets them as the site will have them. If the time `isUp`, reads nothing. */
-  submit<T>(
+  /**
+   * Submits answers. `send` also gets them as the site will have them. If the time `isUp`, reads nothing. First
+   * waits up to `patience` milliseconds for an auto-save that could replace the answers.
+   */
+  async submit<T>(
     answers: Answers,
     send: (valid: Answers, sent: Answers) => Promise<T>,
+    patience: number,
     isUp = false,
   ): Promise<Outcome<T>> {
+    if (this.#hasUnchanged(answers)) await within(patience, this.#saving)
     const note = async (valid: Answers) => {
       const sent = await this.#asSent(valid)
       this.#submitted.push(sent)
       return send(valid, sent)
     }
     return this.#sendValid(answers, note, isUp)
+  }
+
+  /**
+   * Whether an answer is the one that the page came with, as after it was changed back. The site then keeps its
+   * sequence check, so that an earlier auto-save stays valid.
+   */
+  #hasUnchanged(answers: Answers): boolean {
+    const groups = classifyAnswersInQuestions(answers)
+    return this.questions.some((question) => {
+      const given = getBasicAnswers(groups.get(question.slot)?.answers ?? {})
+      return !isEmpty(given) && showsSubmission([question], answers)
+    })
+  }
+
+  /** All that was submitted since the page was opened. */
+  get submitted(): readonly Answers[] {
+    return this.#submitted
   }
 
   noteArrived(answers: Answers) {
@@ -117,14 +152,14 @@ export class PageSubmissions {
     // been added in a browser. Not when the time is up: the read could make the site end the attempt.
     const groups = [...classifyAnswersInQuestions(answers).values()]
     const mayDiffer = this.#submitted.length || groups.some((group) => areasOf(group).length)
-    if (!isUp && groups.length && mayDiffer) await this.#updateSteps(answers)
+    if (!isUp && groups.length && mayDiffer) await lookUp(this.#updateSteps(answers))
     const first = this.#atLatestSteps(answers)
     try {
       return { result: await send(first), outdated: [] }
     } catch (failure) {
       if (!isRefusal(failure)) throw failure
-      const reading = this.#updateSteps(answers)
-      const outdated = await reading.catch(ignore('look which answers were refused', () => []))
+      // Rejects if the page cannot be read: the refusal may be due to an old sequence check alone.
+      const outdated = (await lookUp(this.#updateSteps(answers))) ?? []
       const latest = classifyAnswersInQuestions(this.#atLatestSteps(answers))
       for (const { slot } of outdated) latest.delete(slot)
       const valid = extractAnswersFromQuestions(latest)

@@ -91,7 +91,9 @@ export class QuizOffline {
     return attempts.with(-1, { ...last, finishedOffline: !!waiting?.finished })
   }
 
-  /** Stores answers. `questions` are those of their page. */
+  /**
+   * Stores answers. `questions` are those of their page, and `submitted` what the site may have got from it.
+   */
   async processAttempt(
     quiz: QuizRecord,
     attempt: Attempt,
@@ -99,6 +101,7 @@ export class QuizOffline {
     answers: Answers,
     finish: boolean,
     siteId?: string,
+    submitted: readonly Answers[] = [],
   ): Promise<void> {
     const now = siteTime(this.qx, await this.qx.$qxSitesManager.getSite(siteId))
     const created = {
@@ -109,6 +112,7 @@ export class QuizOffline {
       attempt: attempt.attempt,
       currentpage: attempt.currentpage,
       timecreated: now,
+      unconfirmed: [...submitted],
     }
     const mark = (finished: boolean) =>
       this.#modify(attempt.id, siteId, (stored) => {

@@ -1,10 +1,10 @@
-import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import type { Answers } from '@/core/components/question/answers'
 import { siteTime } from '@/core/sites/time'
 import { lookUp } from '@/core/util/failures'
 import { isEmpty } from '@/core/util/records'
 import { hasRunOut, isAttemptFinished, latency, timeLeftIn, type Attempt } from '../attempts'
+import { allPages } from '../constants'
 import type { PreflightData } from '../online'
 import { ATTEMPT_ABANDONED, ATTEMPT_OVERDUE, type QuizRecord } from '../wire'
 import { showsSubmission } from './answers'
@@ -28,7 +28,8 @@ export interface Submission {
 /**
  * Whether the site has the answers of a submission. It also replies when it ignores them because the attempt
  * has ended. So after a late reply, or when the reply `isLost`, this looks for them in the attempt. If the
- * user may not see it, the time at which the attempt has ended tells whether the site took them.
+ * user may not see it, the time at which the attempt has ended tells whether the site took them. Rejects while
+ * neither can be read.
  */
 export async function hasArrived(qx: Services, submission: Submission, isLost = false) {
   const { attempt, state, answers, wasSent = true, preflight, siteId, isLikely } = submission
@@ -40,14 +41,16 @@ export async function hasArrived(qx: Services, submission: Submission, isLost = 
   const hasReplyInTime =
     !isLost && state !== ATTEMPT_OVERDUE && !(await isLate(qx, submission, now))
   if (hasReplyInTime) return true
+  const how = { siteId, cache: 'never' } as const
   const reading = isAttemptFinished(state)
-    ? quizzes.findAttemptReview(attempt.id, siteId).then((review) => review?.questions)
-    : quizzes.getAttemptSummary(attempt.id, preflight, { siteId, cache: 'never' })
-  const shown = await (isLost ? reading : reading.catch(ignore('look for late answers')))
+    ? quizzes
+        .getAttemptReview(attempt.id, allPages, { ...how, filter: false })
+        .then(({ questions }) => questions)
+    : quizzes.getAttemptSummary(attempt.id, preflight, how)
+  const shown = await lookUp(reading)
   if (shown) return showsSubmission(shown, answers)
   if (isLikely || !wasSent || attempt.state === ATTEMPT_OVERDUE) return !!isLikely
-  const looking = isEndedBySubmission(qx, submission)
-  return isLost ? looking : looking.catch(ignore('look when the attempt has ended', () => true))
+  return isEndedBySubmission(qx, submission)
 }
 
 async function isEndedBySubmission(qx: Services, { quiz, attempt, siteId }: Submission) {
@@ -68,5 +71,5 @@ async function isLate(qx: Services, { quiz, attempt, siteId }: Submission, time:
   if (!isOver(attempt)) return false
   // The user may have more time than the quiz says.
   const reading = qx.$qxaModQuiz.withEndTime(attempt, { siteId, cache: 'fallback' })
-  return isOver(await reading.catch(ignore('read when the attempt ends', () => attempt)))
+  return isOver((await lookUp(reading)) ?? attempt)
 }

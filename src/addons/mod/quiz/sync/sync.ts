@@ -4,6 +4,7 @@ import { ActivitySync, type Synced } from '@/core/components/course/activity/syn
 import { noSlot } from '@/core/components/question/answers'
 import { withUnsentText } from '@/core/text/markup'
 import { isRefusal, textOfFailure } from '@/core/util/failures'
+import { settleAll } from '@/core/util/promises'
 import {
   atStepOf,
   classifyAnswersInQuestions,
@@ -24,7 +25,13 @@ import { qxaModQuizComponent, qxaModQuizEventAutomSynced, qxaModQuizSyncTime } f
 import { hasArrived } from './outcome'
 import type { WaitingAttempt } from './offline'
 import { gatherPreflightData } from '../accessrules/preflight'
-import { ATTEMPT_FINISHED, ATTEMPT_OVERDUE, type QuizQuestion, type QuizRecord } from '../wire'
+import {
+  ATTEMPT_FINISHED,
+  ATTEMPT_OVERDUE,
+  type QuizAccess,
+  type QuizQuestion,
+  type QuizRecord,
+} from '../wire'
 
 export interface QuizItem {
   instance: number
@@ -39,6 +46,7 @@ interface Outcome {
 /** One attempt, as stored on the device (`waiting`, `groups`) and as the site has it (`attempt`). */
 interface Sending {
   quiz: QuizRecord
+  access: Promise<QuizAccess>
   waiting: WaitingAttempt
   attempt: Attempt
   groups: AnswerGroups
@@ -77,9 +85,14 @@ export class QuizSync extends ActivitySync<QuizItem, Outcome> {
       return { attemptFinished: false }
     }
 
+    // All reads start at once: whoever opens a timed attempt again waits for them.
+    const fresh = { siteId, cache: 'never' } as const
+    const listing = quizzes.getUserAttempts(instance, fresh)
+    const access = quizzes.getQuizAccessInformation(instance, fresh)
+    for (const early of [listing, access]) early.catch(ignore('read the quiz'))
     const reading = quizzes.getQuizById(courseid, instance, { siteId, cache: 'fallback' })
     const quiz = await this.findActivity(reading, run, courseid, this.#offline.placeOf(waiting))
-    const attempts = await quizzes.getUserAttempts(instance, { siteId, cache: 'never' })
+    const attempts = await listing
     const attempt = attempts.find(({ id }) => id === waiting.id)
     const groups = classifyAnswersInQuestions(
       await this.#offline.getAttemptAnswers(waiting.id, siteId),
@@ -99,7 +112,7 @@ export class QuizSync extends ActivitySync<QuizItem, Outcome> {
       return Promise.reject(failure)
     }
     const sent = sends
-      ? await this.#send({ quiz, waiting, attempt, groups }, run, mayAsk).catch(tellRefusal)
+      ? await this.#send({ quiz, access, waiting, attempt, groups }, run, mayAsk).catch(tellRefusal)
       : undefined
 
     run.changed()
@@ -109,12 +122,13 @@ export class QuizSync extends ActivitySync<QuizItem, Outcome> {
     await this.#offline.removeAttemptAndAnswers(waiting.id, siteId)
     // Only after the removal: in a sequential quiz this call locks the earlier pages, and a run that is
     // repeated after a crash could not read them.
-    if (sent && !isAttemptFinished(sent.state)) {
-      await quizzes
-        .logViewAttempt(waiting.id, waiting.currentpage, sent.preflight, siteId)
-        .catch(ignore('log the view'))
-    }
+    const logging = settleAll([
+      sent &&
+        !isAttemptFinished(sent.state) &&
+        quizzes.logViewAttempt(waiting.id, waiting.currentpage, sent.preflight, siteId),
+    ])
     if (isMovedOn && isQuizOffline(quiz)) {
+      await logging
       await download
         .prefetchQuizAndLastAttempt(quiz, wasDownloaded, siteId)
         .catch(ignore('download the quiz'))
@@ -129,11 +143,11 @@ export class QuizSync extends ActivitySync<QuizItem, Outcome> {
   }
 
   /** Sends the valid answers in one call, and resolves with the attempt's new state. */
-  async #send({ quiz, waiting, attempt, groups }: Sending, run: SyncRun, mayAsk: boolean) {
+  async #send({ quiz, access, waiting, attempt, groups }: Sending, run: SyncRun, mayAsk: boolean) {
     const { $qxaModQuiz: quizzes, $qxaModQuizOnline: online } = this.qx
     const { siteId } = run
     const fresh = { siteId, cache: 'never' } as const
-    const { activerulenames: rules } = await quizzes.getQuizAccessInformation(quiz.id, fresh)
+    const { activerulenames: rules } = await access
     const title = mayAsk ? 'qx.settings.synchronization' : undefined
     const request = { quiz, rules, attempt, siteId }
     const { preflight } = await gatherPreflightData(this.qx, request, title)
@@ -150,18 +164,18 @@ export class QuizSync extends ActivitySync<QuizItem, Outcome> {
     const site = await this.qx.$qxSitesManager.getSite(siteId)
     const sent = await site.asSent(answers)
     const state = await this.#offline.whileUnconfirmed(attempt.id, sent, siteId, () =>
-      online.processAttempt(attempt.id, answers, preflight, { finish }, siteId),
+      online.processAttempt(attempt.id, answers, preflight, { finish }, siteId, quiz.id),
     )
 
+    const isLikely = waiting.isCopied
+    const submission = { quiz, attempt, state, answers: sent, preflight, siteId, isLikely }
+    const isLate = kept.size > 0 && !(await hasArrived(this.qx, submission))
     if (!isWhole) {
       const key = waiting.finished ? 'warningdatadiscardedfromfinished' : 'warningdatadiscarded'
       const discarded = [...groups].filter(([slot]) => !kept.has(slot))
       await this.#warn(run, key, new Map(discarded))
     }
-    const isLikely = waiting.isCopied
-    const submission = { quiz, attempt, state, answers: sent, preflight, siteId, isLikely }
-    if (kept.size && !(await hasArrived(this.qx, submission)))
-      await this.#warn(run, 'erroranswerslate', kept)
+    if (isLate) await this.#warn(run, 'erroranswerslate', kept)
     return { state, preflight }
   }
 

@@ -6,7 +6,7 @@ import { isRefusal } from '@/core/util/failures'
 const firstRetryDelay = 1000
 const retryDelay = 5000
 
-interface HandIn {
+export interface HandIn {
   /** Makes one try to hand in. Resolves to false to be called again. */
   send(isFirst: boolean): Promise<boolean>
   /** Ends the tries, such as when the screen is gone. */
