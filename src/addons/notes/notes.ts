@@ -40,14 +40,14 @@ export class Notes {
     const note = toOfflineNote(userId, courseId, publishState, noteText)
     const save: Save<OfflineNote, void> = {
       store: this.qx.$qxaNotesOffline.store,
-      send: async (_upload, keepNow) => {
+      send: async (_upload, logAgain) => {
         const onSite = await site.inTime(this.readOwn(courseId, siteId))
         note.sent = await site.asSent(noteText)
         if (onSite) note.lookAlikes = findLookAlikes(note, onSite)
-        await keepNow()
+        await logAgain()
         await this.addNoteOnline(userId, courseId, publishState, noteText, siteId)
       },
-      keep: () => note,
+      toRecord: () => note,
     }
     return (await this.qx.$qxaNotesSync.sendOrKeep({ instance: courseId }, save, siteId)).sent
   }

@@ -243,7 +243,7 @@ test('an answer to a choice that is hidden for a while waits, and the user is to
   await sync.submitResponse(laboratory, 'Laboratory', [friday])
   await practiceSite.change({ modules: { [modules.laboratory]: { isHidden: true } } })
   app.goOnline()
-  await expect(sync.sync(laboratory)).rejects.toMatch('is hidden')
+  await expect(sync.sync(laboratory)).rejects.toThrow('is hidden')
   const warning = expect.stringMatching(/still waiting.*is hidden/)
   expect(await sync.getSyncWarnings(sync.idOf(laboratory))).toEqual([warning])
   await practiceSite.change({ modules: { [modules.laboratory]: { isHidden: false } } })

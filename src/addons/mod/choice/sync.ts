@@ -91,7 +91,7 @@ export class ChoiceSync extends ActivitySync<ChoiceItem> {
         if (mayBeThere && (await this.#compare(record, siteId)) === 'done') return
         await this.#send(record, siteId)
       },
-      keep: async () => {
+      toRecord: async () => {
         const earlier = await this.#store.find(place, siteId)
         return earlier ? { ...record, basedOn: earlier.basedOn } : record
       },

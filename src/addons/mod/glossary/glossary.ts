@@ -25,7 +25,7 @@ const cacheKeys = {
   entry: (entryId: number) => `qxaModGlossary:getEntry:${entryId}`,
 }
 
-/** What some sites answer to a definition with markup. */
+/** The message with which some sites refuse a definition that has markup: they take plain text only. */
 const invalidParameter = 'Invalid parameter value detected'
 
 export interface NewEntry {

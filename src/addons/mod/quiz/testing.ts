@@ -16,8 +16,7 @@ export const modules = {
 }
 export const process = 'mod_quiz_process_attempt'
 
-export const see = (text: string | RegExp, timeout?: number) =>
-  expect.element(shownText(text).first(), { timeout }).toBeVisible()
+export const see = (text: string | RegExp) => expect.element(shownText(text).first()).toBeVisible()
 
 /** The card of a slot on the visible screen. */
 export function card(slot: number) {

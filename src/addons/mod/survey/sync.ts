@@ -43,7 +43,7 @@ export class SurveySync extends ActivitySync<SurveyItem> {
       shown: 'nothing',
       key: this.idOf(item),
       send: () => this.#send(record, siteId),
-      keep: () => record,
+      toRecord: () => record,
     })
     return sent
   }

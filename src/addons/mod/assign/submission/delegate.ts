@@ -1,4 +1,4 @@
-import type { KeepFiles } from '@/core/components/course/activity/sync/save'
+import type { CopyFiles } from '@/core/components/course/activity/sync/save'
 import { qxaModAssignSubmissionStatusNew, qxaModAssignSubmissionStatusReopened } from '../constants'
 import type { WaitingSubmission } from '../sync/offline'
 import {
@@ -26,15 +26,15 @@ export interface SubmissionHandler extends PluginHandler<ShownSubmission> {
   /** The size of what an edit would upload, in bytes. */
   getSizeForEdit?(...args: [...Of, inputData: InputData]): Awaitable<number>
   /**
-   * Adds the plug-in's input to the data to save. `offline` is false for data that is sent now; for data that
-   * waits it stores the files. `siteId` need not be the current site, which the user may have left meanwhile.
+   * Adds the plug-in's input to the data to save. Data that waits on the device needs copies of its files, which
+   * `copyFiles` makes; it is false for data that is sent now. The user may have left the account `siteId`.
    */
   prepareSubmissionData?(
     ...args: [
       ...Of,
       inputData: InputData,
       pluginData: PluginData,
-      offline: KeepFiles | false,
+      copyFiles: CopyFiles | false,
       userId: number,
       siteId: string,
     ]
@@ -111,7 +111,7 @@ export class SubmissionDelegate extends PluginRegistry<ShownSubmission, Submissi
     assign: Assignment,
     submission: ShownSubmission,
     input: InputData,
-    offline: KeepFiles | false,
+    copyFiles: CopyFiles | false,
     userId: number,
     siteId: string,
   ): Promise<PluginData> {
@@ -122,7 +122,7 @@ export class SubmissionDelegate extends PluginRegistry<ShownSubmission, Submissi
         plugin,
         input,
         data,
-        offline,
+        copyFiles,
         userId,
         siteId,
       ),

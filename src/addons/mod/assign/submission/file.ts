@@ -1,5 +1,5 @@
 import type { Services } from '@/kernel/services'
-import type { KeepFiles } from '@/core/components/course/activity/sync/save'
+import type { CopyFiles } from '@/core/components/course/activity/sync/save'
 import { isOnlineAttachment, isPickedAttachment, type Attachment } from '@/core/files/attachments'
 import { qxaModAssignComponent } from '../constants'
 import {
@@ -75,7 +75,7 @@ export class FileHandler implements SubmissionHandler {
     plugin: Plugin,
     input: InputData,
     pluginData: PluginData,
-    keepFiles: KeepFiles | false,
+    copyFiles: CopyFiles | false,
     userId: number,
     siteId: string,
   ) {
@@ -85,8 +85,8 @@ export class FileHandler implements SubmissionHandler {
     const repeated = this.qx.$qxUtil.hasRepeatedFilenames(files)
     if (repeated) return Promise.reject(repeated)
     updateKept(files, plugin)
-    pluginData[filesField] = keepFiles
-      ? await keepFiles(
+    pluginData[filesField] = copyFiles
+      ? await copyFiles(
           getSubmissionFilesFolder({ assignmentid: assign.id, userid: userId }),
           files,
         )

@@ -32,22 +32,19 @@ export function mustPrecede(earlier: WaitingGrade, given: WaitingGrade): boolean
  */
 export function addToWaiting(given: WaitingGrade, waiting: WaitingGrade[]): WaitingGrade {
   const earlier = waiting.find(({ userid }) => userid === given.userid)
-  const teamGrade = earlier?.isHeldBack ? release(earlier, given) : teamGradeOf(earlier)
-  const isReplaced = waiting.some(
-    (other) =>
-      other.applytoall &&
-      isSameTeam(other, given) &&
-      other.timemodified > orderOf(earlier ?? other),
-  )
   // The new grade gets a later time than all others, even if the device's clock was set back.
   const others = waiting.filter((each) => each !== earlier)
   const latest = Math.max(0, ...others.map(({ timemodified }) => timemodified))
   const timemodified = Math.max(given.timemodified, latest + 1)
-  return {
-    ...given,
-    timemodified,
-    teamGrade: given.applytoall || isReplaced ? undefined : teamGrade,
-  }
+  const alone = { ...given, timemodified, teamGrade: undefined }
+  if (!earlier || given.applytoall) return alone
+  const isReplaced = waiting.some(
+    (other) =>
+      other.applytoall && isSameTeam(other, given) && other.timemodified > orderOf(earlier),
+  )
+  if (isReplaced) return alone
+  const teamGrade = earlier.isHeldBack ? release(earlier, given) : teamGradeOf(earlier)
+  return { ...alone, teamGrade }
 }
 
 const teamGradeOf = (grade?: WaitingGrade) => (grade?.applytoall ? grade : grade?.teamGrade)

@@ -90,7 +90,7 @@ export async function toSave(
   const mayWait = await grades.isGradeItemsAvalaible(siteId)
   const base = { onlinetimemodified, onlinegradedat, submittedat, team }
   const record: WaitingGrade = { ...values, ...base, courseid, timemodified: siteTime(qx) }
-  const keep = async () => {
+  const toRecord = async () => {
     const waiting = addToWaiting(record, await store.list({ assignmentid }, siteId))
     return opened.sparesTeam ? { ...waiting, teamGrade: undefined } : waiting
   }
@@ -101,11 +101,11 @@ export async function toSave(
     shown,
     follows: (earlier) => mustPrecede(earlier, record),
     waits: mayWait ? 'if-needed' : 'never',
-    send: async (_upload, keepNow) => {
+    send: async (_upload, logAgain) => {
       const assign = await assigns.getAssignmentById(courseid, assignmentid, { siteId })
       const sender = new GradeSender(qx, assign, siteId)
       // Others are sent before this save has its turn, but this one waited for its grader.
-      const { teamGrade } = await keep()
+      const { teamGrade } = await toRecord()
       if (teamGrade) await sender.sendGrade(teamGrade, async () => {})
       const here = await qx.$qxSitesManager.getSite(siteId)
       const preparing = here.inTime(sender.prepareGrade(record))
@@ -116,11 +116,11 @@ export async function toSave(
       prepared.values.grade = values.grade
       await sender.sendPrepared(record, prepared, (changes) => {
         Object.assign(record, changes)
-        return keepNow()
+        return logAgain()
       })
       if (mayWait) await lookUp(readNewGrade(qx, assign, record, { siteId }))
     },
-    keep,
+    toRecord,
   }
 }
 

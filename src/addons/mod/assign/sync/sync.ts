@@ -1,6 +1,6 @@
 import { ignore } from '@/kernel/log'
 import type { SyncRun } from '@/core/background/sync-run'
-import type { KeepFiles, Shown, Upload } from '@/core/components/course/activity/sync/save'
+import type { CopyFiles, Shown, Upload } from '@/core/components/course/activity/sync/save'
 import { ActivitySync, type Synced } from '@/core/components/course/activity/sync/sync'
 import type { Attachment } from '@/core/files/attachments'
 import { siteTime } from '@/core/sites/time'
@@ -66,14 +66,14 @@ export class AssignSync extends ActivitySync<AssignItem> {
     const { assign, toldOf: submission = work.submission } = work
     const { $qxaModAssignSubmissionDelegate: plugins, $qxSite: site } = this.qx
     const [userid, siteId] = [site.getUserId() ?? 0, site.getId() ?? '']
-    const prepare = (keepFiles: KeepFiles | false) =>
-      plugins.prepareSubmissionPluginData(assign, submission, input, keepFiles, userid, siteId)
-    const build = async (earlier: WaitingSubmission, keepFiles: KeepFiles) => ({
+    const prepare = (copyFiles: CopyFiles | false) =>
+      plugins.prepareSubmissionPluginData(assign, submission, input, copyFiles, userid, siteId)
+    const build = async (earlier: WaitingSubmission, copyFiles: CopyFiles) => ({
       // If content waits, the form was filled from that, not from newer work: keeps what that was based on.
       ...earlier,
       ...{ isSaved: false, isSubmitted: false, isRefused: false, triedAt: undefined },
       submitted: !assign.submissiondrafts || earlier.submitted,
-      plugindata: await prepare(keepFiles),
+      plugindata: await prepare(copyFiles),
     })
     return this.#save(work, build, () => prepare(false))
   }
@@ -186,7 +186,7 @@ export class AssignSync extends ActivitySync<AssignItem> {
   /** Sends what `build` makes of the waiting record, or keeps it. `prepare` uploads what is to be saved. */
   async #save(
     work: OwnWork,
-    build: (earlier: WaitingSubmission, keepFiles: KeepFiles) => Promise<WaitingSubmission>,
+    build: (earlier: WaitingSubmission, copyFiles: CopyFiles) => Promise<WaitingSubmission>,
     prepare?: Outgoing['prepare'],
   ): Promise<boolean> {
     const siteId = this.qx.$qxSite.getId() ?? ''
@@ -195,22 +195,22 @@ export class AssignSync extends ActivitySync<AssignItem> {
     const store = this.#offline.submissions
     const findEarlier = async () => (await store.reread(blank, siteId)) ?? blank
     const taken: Partial<WaitingSubmission> = {}
-    const keep = async (keepFiles: KeepFiles) => ({
-      ...(await build(await findEarlier(), keepFiles)),
+    const toRecord = async (copyFiles: CopyFiles) => ({
+      ...(await build(await findEarlier(), copyFiles)),
       ...taken,
     })
-    const send = async (_upload: Upload, keepNow: () => Promise<void>) => {
+    const send = async (_upload: Upload, logAgain: () => Promise<void>) => {
       // Keeps this save, too, if earlier content waits: both are sent together soon.
       if (hasPluginData(await findEarlier())) return Promise.reject()
       const files: Attachment[] = []
-      const waiting = await keep(async (_folder, added) => {
+      const waiting = await toRecord(async (_folder, added) => {
         // Names the files without copying them, since this record is only sent, and the disk may be full.
         files.push(...added)
         return { online: [], offline: added.length }
       })
       const note = (changes: Partial<WaitingSubmission>) => {
         Object.assign(taken, changes)
-        return keepNow()
+        return logAgain()
       }
       const sender = new SubmissionSender(this.qx, work.assign, siteId)
       const sending = sender.send({ waiting, files, prepare, note, isOpen: !!prepare })
@@ -219,7 +219,7 @@ export class AssignSync extends ActivitySync<AssignItem> {
         throw failure
       })
     }
-    const save = { store, replaces: { assignmentid, userid }, shown: work.shown, send, keep }
+    const save = { store, replaces: { assignmentid, userid }, shown: work.shown, send, toRecord }
     return (await this.sendOrKeep(itemOf(work), save, siteId)).sent
   }
 

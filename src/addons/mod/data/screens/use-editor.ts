@@ -15,7 +15,7 @@ import {
 import { applyValues } from '../contents'
 import { readEntry } from '../entries'
 import type { EditValue, Inputs } from '../fields/types'
-import { getEditDataFromForm, hasEditDataChanged, readInputs } from '../templates/form'
+import { getEditDataFromForm, hasEditDataChanged, readInputs } from '../form'
 import { readFields, readGroups } from './read'
 import { renderEditForm, type FormStore } from '../templates/render'
 import { Objection } from '../sync/send'

@@ -2,7 +2,7 @@ import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import {
   refuseForNewer,
-  type KeepFiles,
+  type CopyFiles,
   type Save,
   type Shown,
 } from '@/core/components/course/activity/sync/save'
@@ -79,7 +79,7 @@ export async function deleteEntry(qx: Services, target: Target): Promise<void> {
         const change = await refuseIfChanged(qx, target, seen)
         if (change !== 'gone') await qx.$qxaModData.deleteEntryOnline(entryid, siteId)
       },
-      async keep() {
+      async toRecord() {
         const actions = await qx.$qxaModDataOffline.getEntryActions(target, siteId)
         // If this deletion was stored before, its record has taken over the entry's other actions.
         const replaced = actions.flatMap((each) =>
@@ -129,7 +129,7 @@ export async function approveEntry(qx: Services, target: Target, approve: boolea
       await refuseIfChanged(qx, target, seen)
       await qx.$qxaModData.approveEntryOnline(entryid, approve, siteId)
     },
-    async keep() {
+    async toRecord() {
       const exists = entryid > 0 || (await findAction(qx, target, 'add'))
       return exists ? makeRecord(qx, target, { action }) : rejectStaleId(qx)
     },
@@ -146,11 +146,11 @@ async function saveValues(
   change: Change,
 ): Promise<number> {
   const { dataid, entryid, siteId } = target
-  async function keep(keepFiles: KeepFiles): Promise<WaitingAction> {
+  async function toRecord(copyFiles: CopyFiles): Promise<WaitingAction> {
     const fieldnotifications = await checkFields(qx, fields, values)
     if (fieldnotifications.length) return Promise.reject(new Objection({ fieldnotifications }))
     const contents = await encodeValues(values, (files, fieldId) =>
-      files.length ? keepFiles(getEntryFieldFolder(target, fieldId), files) : 0,
+      files.length ? copyFiles(getEntryFieldFolder(target, fieldId), files) : 0,
     )
     return makeRecord(qx, target, { ...change, fields: contents })
   }
@@ -162,7 +162,7 @@ async function saveValues(
     creates: change.action === 'add',
     key: sendKeyOf(target),
     send,
-    keep,
+    toRecord,
   }
   const result = await saveInOrder(qx, target, save)
   const savedId = result.sent ? result.answer : entryid

@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { setUpActivityTests } from '@/testing/activity'
+import { waitLimit } from '@/testing/limits'
 import { practiceSite } from '@/testing/practice-site'
 import { qxCoreDontShowError } from '@/core/constants'
 import { within } from '@/core/util/promises'
@@ -166,7 +167,7 @@ test.each(['online', 'offline'])(
 test('a silent site keeps nobody from the next page while an earlier one waits', async () => {
   await answerOffline(0)
   await practiceSite.fault({ hold: true })
-  const step = await within(20_000, leave(1))
+  const step = await within(waitLimit, leave(1))
   await practiceSite.clearFaults()
   expect(step).toMatchObject({ jumpto: 2, offline: true })
   expect(await waiting()).toEqual([0, 1])

@@ -92,7 +92,7 @@ export class FeedbackSync extends ActivitySync<FeedbackSyncItem> {
           if (step.completed) await this.#dropPages(feedbackid, siteId)
           return step
         },
-        keep: async () => {
+        toRecord: async () => {
           // Looks for newer answers offline, too, since the cache has those that another window has sent.
           const known = await readKnownForm(this.qx, feedbackid, siteId)
           // If the user has left the account, the answers are kept, since nobody could correct them.

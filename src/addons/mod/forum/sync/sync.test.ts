@@ -278,7 +278,7 @@ test('a refused edit does not make a reply whose answer was lost arrive twice', 
   expect(await saves.reply([])).toBe(false)
   const refuse = { errorcode: 'couldnotadd', message: 'Too long' }
   await practiceSite.fault({ on: add, refuse, times: 1 })
-  await expect(sync().replyPost({ ...reply, message: `<b>${message}</b>` }, [])).rejects.toMatch(
+  await expect(sync().replyPost({ ...reply, message: `<b>${message}</b>` }, [])).rejects.toThrow(
     'Too long',
   )
   await sync().syncAll()

@@ -119,8 +119,8 @@ export class ForumSync extends ActivitySync<ForumItem> {
       key: this.#keyOf(post),
       waits: post.forumid ? 'if-needed' : 'never',
       send: () => this.#send(store, post, files, siteId),
-      async keep(keepFiles) {
-        const attachmentsid = await keepFiles(folderOf(post), files)
+      async toRecord(copyFiles) {
+        const attachmentsid = await copyFiles(folderOf(post), files)
         return files.length ? { ...post, options: { ...post.options, attachmentsid } } : post
       },
     })

@@ -3,6 +3,7 @@ import type { Attachment } from '@/core/files/attachments'
 import { promiseWorks, within } from '@/core/util/promises'
 import { timestamp } from '@/core/util/times'
 import { setUpActivityTests } from '@/testing/activity'
+import { waitLimit } from '@/testing/limits'
 import { pickedFile } from '@/testing/picked-file'
 import { practiceSite } from '@/testing/practice-site'
 import { qxaModGlossaryAutomSyncedEvent } from '../constants'
@@ -180,7 +181,7 @@ test('a silent site holds up no new entry with the pages of the list that the de
   await readFirstPage()
   await practiceSite.fault({ on: 'mod_glossary', hold: true })
   vi.spyOn(app.qx.$qxWS, 'isSilent').mockReturnValue(true)
-  const saved = await within(20_000, save())
+  const saved = await within(waitLimit, save())
   vi.restoreAllMocks()
   await practiceSite.clearFaults()
   expect(saved).toBe(false)

@@ -70,8 +70,8 @@ export class GlossarySync extends ActivitySync<GlossaryItem> {
       key: this.#keyOf(entry),
       send: () => this.#send(entry, files, siteId),
       mayWait: async () => checkDuplicates && this.#refuseDuplicate(entry, siteId),
-      async keep(keepFiles) {
-        const attachments = await keepFiles(getEntryFolder(entry), files)
+      async toRecord(copyFiles) {
+        const attachments = await copyFiles(getEntryFolder(entry), files)
         return files.length ? { ...entry, attachments } : entry
       },
     })

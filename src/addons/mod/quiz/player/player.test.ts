@@ -223,17 +223,17 @@ test('leaving saves the page, and when that fails tells that the device has it',
   expect((await attemptOnSite()).responses[1]).toEqual({ answer: 'chlorophyll' })
 })
 
-test('a failed auto-save is shown until a later one succeeds', { timeout: 60_000 }, async () => {
+test('a failed auto-save is shown until a later one succeeds', async () => {
   await practiceSite.change({ quizzes: { 1: { settings: { autosaveperiod: 1 } } } })
   await practiceSite.fault({ on: 'mod_quiz_save_attempt', status: 502 })
   await start(modules.cell)
   const alert = shownText(/^Data stored in the device/)
   let typed = 0
   const typeOn = () => type(2, `answer ${++typed}`).then(() => alert.query())
-  await expect.poll(typeOn, { interval: 500, timeout: 30_000 }).not.toBeNull()
+  await expect.poll(typeOn, { interval: 500, timeout: 60_000 }).not.toBeNull()
   await practiceSite.clearFaults()
   const saved = async () => (await attemptOnSite()).usage.slots[1].autosaved
-  await expect.poll(saved, { timeout: 20_000 }).toEqual({ answer: `answer ${typed}` })
+  await expect.poll(saved).toEqual({ answer: `answer ${typed}` })
   await expect.element(button('Error')).not.toBeInTheDocument()
 })
 
@@ -243,7 +243,7 @@ test('a page that is on its way is not auto-saved, too, and leaves nothing on th
   await practiceSite.fault({ on: process, delay: 6000, times: 1 })
   await type(2, 'chlorophyll')
   await press('Next')
-  await expect.element(button('Previous'), { timeout: 20_000 }).toBeVisible()
+  await expect.element(button('Previous')).toBeVisible()
   // On a busy machine, the page may have been auto-saved before it was on its way.
   const calls = (await practiceSite.requests()).map(({ called }) => called)
   expect(calls.slice(calls.indexOf(process))).not.toContain('mod_quiz_save_attempt')
@@ -500,7 +500,7 @@ test('when the time is up, the answers do not wait for a slow look at the end', 
   await practiceSite.fault({ on: 'mod_quiz_get_attempt_access_information', hold: true })
   app.passTime(302)
   const isOver = async () => (await attemptOnSite()).state
-  await expect.poll(isOver, { timeout: 15_000 }).toBe('finished')
+  await expect.poll(isOver).toBe('finished')
 })
 
 test('a slow site shows the end of an attempt at once, and its review', async () => {
@@ -521,7 +521,7 @@ test('what was answered in time arrives, although the connection was lost when t
   const notice = page.getByRole('alertdialog')
   await expect.element(notice).toHaveTextContent(/Your answers are kept/)
   app.goOnline()
-  await expect.poll(attemptOnSite, { timeout: 15_000 }).toMatchObject({
+  await expect.poll(attemptOnSite).toMatchObject({
     state: 'finished',
     sumgrades: 1,
   })
@@ -535,10 +535,10 @@ test('a correction of a page that was saved already counts, though the page cann
   await type(1, 'carotene')
   await ageAttempt(301)
   app.passTime(302)
-  await expect.poll(() => practiceSite.requests(process), { timeout: 15_000 }).toHaveLength(2)
+  await expect.poll(() => practiceSite.requests(process)).toHaveLength(2)
   await see(/^The time is up/)
   await practiceSite.clearFaults()
-  await expect.poll(attemptOnSite, { timeout: 15_000 }).toMatchObject({ state: 'finished' })
+  await expect.poll(attemptOnSite).toMatchObject({ state: 'finished' })
   expect((await attemptOnSite()).responses[0]).toEqual({ answer: 'carotene' })
 })
 
@@ -550,7 +550,7 @@ test('a password that was changed is asked for when the time is up, though that 
   await see(/^The time is up/)
   await press('OK')
   await practiceSite.clearFaults()
-  await see('The password that you entered is incorrect.', 15_000)
+  await see('The password that you entered is incorrect.')
   await press('OK')
   await password().fill('nucleus')
   await press('Send')
@@ -568,7 +568,7 @@ test('nothing can be typed while the hand-in is tried again, unless a teacher gi
   await practiceSite.change({ quizzes: { 5: { settings: { timelimit: 1200 } } } })
   app.goOnline()
   // The next try may come only after five seconds.
-  await see(question, 15_000)
+  await see(question)
   await type(1, 'carotene')
   await next(3)
   expect((await attemptOnSite()).responses[0]).toEqual({ answer: 'carotene' })
@@ -623,7 +623,7 @@ test('answers are sent first when the time is up, as reading their page may end 
   await press('OK')
   app.goOnline()
   // The next try may come only after five seconds.
-  await expect.poll(attemptOnSite, { timeout: 15_000 }).toMatchObject({ state: 'finished' })
+  await expect.poll(attemptOnSite).toMatchObject({ state: 'finished' })
   await waitForState(app.qx, 'site.mod_quiz-review')
   expect(await attemptOnSite()).toMatchObject({ sumgrades: 1 })
 })
@@ -652,7 +652,7 @@ test.each([true, false])(
     app.passTime(302)
     await press('OK')
     app.goOnline()
-    await see(/^Your answers arrived after the time.*“chlorophyll”$/, 15_000)
+    await see(/^Your answers arrived after the time.*“chlorophyll”$/)
     await press('OK')
     await waitForState(app.qx, forbidsReview ? 'site.mod_quiz' : 'site.mod_quiz-review')
   },
@@ -680,7 +680,7 @@ test('what never arrived is not taken for sent when the site has ended the attem
   const finished = { timefinish: timestart + 300, state: 'finished' }
   await practiceSite.change({ quizAttempts: { 1: finished } })
   await practiceSite.clearFaults()
-  await see(/^Your answers arrived after the time/, 15_000)
+  await see(/^Your answers arrived after the time/)
 })
 
 test('an attempt that another window has handed in is left, though that could not be read at first', async () => {
@@ -693,7 +693,7 @@ test('an attempt that another window has handed in is left, though that could no
   app.passTime(302)
   await see(/^The time is up/)
   await practiceSite.clearFaults()
-  await see(/^Your answers arrived after the time.*“chlorophyll”$/, 15_000)
+  await see(/^Your answers arrived after the time.*“chlorophyll”$/)
   await press('OK')
   await waitForState(app.qx, 'site.mod_quiz')
 })
@@ -740,7 +740,7 @@ test('a learner who is given more time goes on, though the look at the end was s
   await practiceSite.change({ quizzes: { 5: { settings: { timelimit: 1200 } } } })
   await practiceSite.fault({ on: 'mod_quiz_get_attempt_access_information', hold: true })
   app.passTime(302)
-  await expect.poll(() => practiceSite.requests(process), { timeout: 15_000 }).toHaveLength(1)
+  await expect.poll(() => practiceSite.requests(process)).toHaveLength(1)
   await practiceSite.clearFaults()
   await type(1, 'carotene')
   const timer = page.getByRole('timer').visible().first()

@@ -21,7 +21,7 @@ interface Standing {
   attempts: Attempt[]
 }
 
-/** All that the index screen shows. `hasFinished`: the site has just taken the end of an attempt. */
+/** All that the index screen shows. `hasFinished` is for the load right after an attempt was submitted. */
 export async function readOverview(qx: Services, quiz: QuizRecord, hasFinished = false) {
   const { $qxaModQuiz: quizzes } = qx
   const [access, next, attempts, types, syncTime] = await Promise.all([
@@ -42,14 +42,14 @@ export async function readOverview(qx: Services, quiz: QuizRecord, hasFinished =
   return { ...standing, ...chooseButton(standing, isSupported), unsupported, results, syncTime }
 }
 
-/** The user's attempts. Reads the end only of overdue ones, as no other shows it. */
+/** The user's attempts. Only the rows of overdue ones show when they end, which takes a call for each. */
 export async function readAttempts(
   qx: Services,
   quizId: number,
   hasFinished = false,
 ): Promise<Attempt[]> {
   const { $qxaModQuiz: quizzes, $qxaModQuizOffline: offline } = qx
-  // While the site is slow, an old answer would still offer to continue the finished attempt.
+  // From a slow site, reads take cached answers, and the list would still offer to continue that attempt.
   const newest = hasFinished
     ? await quizzes
         .getUserAttempts(quizId, { cache: 'never' })

@@ -86,7 +86,7 @@ export class WikiSync extends ActivitySync<SubwikiItem, PageOutcomes> {
         return this.#send(page, siteId)
       },
       // After a logout, no form could show this refusal. The page then waits, and the site decides.
-      keep: async () =>
+      toRecord: async () =>
         isTried && this.qx.$qxSitesManager.isCurrentSite(siteId) && (await isTitleUsed)
           ? language.translateAndReject('qxa.mod_wiki.pageexists')
           : page,

@@ -5,6 +5,7 @@ import QxPage from '@/core/ui/page/QxPage.vue'
 import { promiseWorks, within } from '@/core/util/promises'
 import { rejectNotListed } from '@/core/util/refusal'
 import { setUpActivityTests } from '@/testing/activity'
+import { waitLimit } from '@/testing/limits'
 import { pickedFile } from '@/testing/picked-file'
 import { practiceSite } from '@/testing/practice-site'
 import { button, shownText, waitForState } from '@/testing/screens'
@@ -334,7 +335,7 @@ test('a silent site keeps nobody from reading what is on the device', async () =
   await practiceSite.fault({ hold: true })
   expect(
     await within(
-      10_000,
+      waitLimit,
       download.forReading(async () => 'text'),
     ),
   ).toBe('text')
@@ -349,5 +350,5 @@ test('a page whose download waits for the next connection shows what is on the d
   vi.spyOn(app.qx.$qxaModPagePrefetchHandler, 'download').mockReturnValue(waiting)
   const reading = download.forReading(async () => 'text')
   app.goOffline()
-  expect(await within(10_000, reading)).toBe('text')
+  expect(await within(waitLimit, reading)).toBe('text')
 })

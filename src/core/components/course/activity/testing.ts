@@ -39,7 +39,7 @@ export class EssaySync extends ActivitySync<SyncItem> {
       shown,
       waits,
       send: async (upload) => this.#write(await upload(files)),
-      keep: async (keepFiles) => ({ id, files: await keepFiles(folderOf({ id }), files) }),
+      toRecord: async (copyFiles) => ({ id, files: await copyFiles(folderOf({ id }), files) }),
     }
     return this.sendOrKeep({ instance: id }, save)
   }

@@ -5,10 +5,10 @@ import { isSameJson } from '@/core/util/records'
 import { deviceTime } from '@/core/util/times'
 import type { SendAttempt } from './attempts'
 
-/** How many ids are remembered as belonging to finished work. */
+/** How many claims are remembered: ids of posts and the like on the site, each with the work that it belongs to. */
 const maxClaims = 50
 
-/** How many versions of one thing are remembered. */
+/** How many sent versions of one entry or page are remembered. */
 const maxVersions = 10
 
 /** The attempts to send one piece of work. */

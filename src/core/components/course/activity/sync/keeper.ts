@@ -4,7 +4,7 @@ import { logSave } from '@/core/background/unfinished-saves'
 import type { Attachment, StoredFiles } from '@/core/files/attachments'
 import { promiseWorks } from '@/core/util/promises'
 import { isSameJson } from '@/core/util/records'
-import type { KeepFiles, Save } from './save'
+import type { CopyFiles, Save } from './save'
 import type { OnceOnlySender } from './send-once'
 import type { WaitingFiles } from './waiting-files'
 
@@ -18,16 +18,16 @@ export interface SaveContext {
 /** What a save notes about itself, in case the application ends. */
 export interface SaveLog {
   /** Logs the work as it is now. */
-  keepNow(): Promise<void>
+  logAgain(): Promise<void>
   /** Notes that the work has arrived, so that a restart only removes what it has replaced. */
   noteSent(): Promise<void>
 }
 
-export const noLog: SaveLog = { keepNow: async () => {}, noteSent: async () => {} }
+export const noLog: SaveLog = { logAgain: async () => {}, noteSent: async () => {} }
 
 /** Stores what one save leaves on the device. */
 export class Keeper<R extends object> {
-  /** What has been copied so far, by folder: `keep` is called more than once. */
+  /** What has been copied so far, by folder: `toRecord` is called more than once. */
   readonly #copies = new Map<string, { files: Attachment[]; stored: StoredFiles }>()
   /** The waiting records to remove once the work has arrived, or has a new record. */
   replaced: R[] = []
@@ -81,15 +81,16 @@ export class Keeper<R extends object> {
         await note(store.replacement(logged, this.replaced))
         if (key) onceOnly.logged.add(key)
       }
-      const keepNow = () => log().catch(ignore('log a save'))
+      const tryToLog = () => log().catch(ignore('log a save'))
       // Called before the record's files are deleted: if the application ended soon after, the log would
       // bring the record back without them.
       const dropLogged = (replaced: R[]) =>
         note(store.removal(replaced)).catch(ignore('take a save out of the log'))
-      // Other work that waits here does not refuse the save yet: it may be gone when the save's turn comes.
-      if (await promiseWorks(this.listReplaced())) await keepNow()
+      // Where other work waits that the form has not shown, the save is logged in its turn only. It is refused if
+      // that work still waits then.
+      if (await promiseWorks(this.listReplaced())) await tryToLog()
       try {
-        return await attempt({ keepNow, noteSent: () => dropLogged(this.replaced) })
+        return await attempt({ logAgain: tryToLog, noteSent: () => dropLogged(this.replaced) })
       } catch (failure) {
         await dropLogged([])
         throw failure
@@ -101,7 +102,7 @@ export class Keeper<R extends object> {
   }
 
   async #build(): Promise<R> {
-    const keepFiles: KeepFiles = async (folder, files) => {
+    const copyFiles: CopyFiles = async (folder, files) => {
       const earlier = this.#copies.get(folder)
       const { files: waiting } = this.context
       // Copies again if files are missing: a synchronisation that sends earlier work deletes their folder.
@@ -111,7 +112,7 @@ export class Keeper<R extends object> {
       this.#copies.set(folder, { files: [...files], stored })
       return stored
     }
-    return this.save.keep(keepFiles)
+    return this.save.toRecord(copyFiles)
   }
 
   async #forgetFinished() {

@@ -3,6 +3,7 @@ import { page } from 'vitest/browser'
 import { qxCoreUnfinishedSavesStore } from '@/core/background/unfinished-saves'
 import { promiseWorks, within } from '@/core/util/promises'
 import { setUpActivityTests } from '@/testing/activity'
+import { waitLimit } from '@/testing/limits'
 import { pickedFile } from '@/testing/picked-file'
 import { openPracticeSite, practiceSite } from '@/testing/practice-site'
 import { button, shownText } from '@/testing/screens'
@@ -86,7 +87,7 @@ test.each([
       store: essays,
       replaces: { id: 1 },
       send,
-      keep: () => ({ id: 1, files: { online: [], offline: 0 } }),
+      toRecord: () => ({ id: 1, files: { online: [], offline: 0 } }),
     }
     expect(await sync().sendOrKeep(item, save)).toEqual({ sent: false })
     const [shown] = await essays.list()
@@ -131,9 +132,9 @@ test('work that has to follow other work is kept as soon as the site is silent',
     store: sync().essays,
     follows: () => true,
     send: () => Promise.reject(),
-    keep: () => ({ id: 2, files: { online: [], offline: 0 } }),
+    toRecord: () => ({ id: 2, files: { online: [], offline: 0 } }),
   })
-  expect(await within(15_000, saving)).toEqual({ sent: false })
+  expect(await within(waitLimit, saving)).toEqual({ sent: false })
 })
 
 test('work waits after a failure that would be shown in its form, if its user has left', async () => {
@@ -307,8 +308,8 @@ test('the periodic task clears files without a record, but not those of a runnin
     store: sync().essays,
     waits: 'always',
     send: () => Promise.reject(),
-    async keep(keepFiles) {
-      const record = { id: 1, files: await keepFiles('essays/1', await pick('a.essay')) }
+    async toRecord(copyFiles) {
+      const record = { id: 1, files: await copyFiles('essays/1', await pick('a.essay')) }
       stored.resolve()
       await mayGoOn.promise
       return record

@@ -15,7 +15,7 @@ export type Upload = (files: Attachment[], componentId?: ComponentId) => Promise
  * Copies files into a folder and resolves with what the record stores about them. Call it with an empty
  * list too: that deletes the files of an earlier version.
  */
-export type KeepFiles = (folder: string, files: Attachment[]) => Promise<StoredFiles>
+export type CopyFiles = (folder: string, files: Attachment[]) => Promise<StoredFiles>
 
 export type Shown<R extends object> = Partial<R> | 'nothing'
 
@@ -47,13 +47,13 @@ export interface Save<R extends object, A> {
   onFollowed?(earlier: SyncResult): Promise<void>
   /** The key under which `send` uses `sendOnce`, if it does. */
   key?: string
-  /** `keepNow` calls `keep` again, so that a crash does not lose what `send` has learned. */
-  send(upload: Upload, keepNow: () => Promise<void>): Promise<A>
+  /** `logAgain` calls `toRecord` again, so that a crash does not lose what `send` has learned. */
+  send(upload: Upload, logAgain: () => Promise<void>): Promise<A>
   /**
    * Builds the waiting record from the form: before the attempt to send, in case the application ends
-   * meanwhile, and again after a failure. To refuse to wait it rejects, before it keeps any files.
+   * meanwhile, and again after a failure. To refuse to wait it rejects, before it copies any files.
    */
-  keep(keepFiles: KeepFiles): R | Promise<R>
+  toRecord(copyFiles: CopyFiles): R | Promise<R>
   /** Rejects work that may not wait, because the site would refuse it later, such as for a used name. */
   mayWait?(): Promise<unknown>
   /**
@@ -90,7 +90,7 @@ export function sendOrKeep<R extends object, A>(
   const { store, waits } = save
   const keeper = new Keeper(context, save)
   const isOffline = waits !== 'never' && !qx.$qxApp.isOnline()
-  const attempt = ({ keepNow, noteSent }: SaveLog) =>
+  const attempt = ({ logAgain, noteSent }: SaveLog) =>
     takeTurn(async (mustWait): Promise<SaveResult<A>> => {
       await keeper.listReplaced()
       if (mustWait || waits === 'always' || isOffline) {
@@ -100,8 +100,8 @@ export function sendOrKeep<R extends object, A>(
         return { sent: false }
       }
       // Logs the work again, since the records that it replaces may have changed before its turn.
-      await keepNow()
-      const sending = send(context, save, keepNow)
+      await logAgain()
+      const sending = send(context, save, logAgain)
       const site = await qx.$qxSitesManager.getSite(siteId)
       const isSilent = waits !== 'never' && (await site.isSilentDuring(sending))
       const isKept = isSilent && (await promiseWorks(keeper.keep()))
@@ -131,11 +131,11 @@ const notSent = () => ({ sent: false }) as const
 async function send<R extends object, A>(
   { files, qx, siteId }: SaveContext,
   save: Save<R, A>,
-  keepNow: () => Promise<void>,
+  logAgain: () => Promise<void>,
 ): Promise<SaveResult<A>> {
   const upload: Upload = (attachments, componentId) => files.upload(attachments, componentId)
   try {
-    return { sent: true, answer: await save.send(upload, keepNow) }
+    return { sent: true, answer: await save.send(upload, logAgain) }
   } catch (failure) {
     const { error, wserror } = toWriteFailure(failure)
     const isShown = save.waits === 'never' || (wserror && qx.$qxSitesManager.isCurrentSite(siteId))

@@ -1,10 +1,10 @@
 import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import { toPlainNumber } from '@/core/util/numbers'
-import { inputName, textOf } from '../fields/inputs'
-import type { Contents, EditValue, Inputs } from '../fields/types'
-import type { FormStore } from './render'
-import type { Criterion, Field } from '../wire'
+import { inputName, textOf } from './fields/inputs'
+import type { Contents, EditValue, Inputs } from './fields/types'
+import type { FormStore } from './templates/render'
+import type { Criterion, Field } from './wire'
 
 /* Reads the edit form and the search form back, through the handlers of their fields. */
 
