@@ -81,7 +81,7 @@ test('what the cache knows of a module is not used once the site only warns abou
   await qx.$qxCourse.invalidateModule(mapsId)
   const body = { warnings: [{ item: 'module', itemid: mapsId, warningcode: '1', message: 'No' }] }
   await practiceSite.fault({ on: 'core_course_get_course_module', status: 200, body })
-  await expect(qx.$qxCourse.getModuleBasicInfo(mapsId)).rejects.toBeUndefined()
+  await expect(qx.$qxCourse.getModuleBasicInfo(mapsId)).rejects.toThrow('No')
 })
 
 test('offline, a module that the site was never asked for is found in the contents of its course', async () => {

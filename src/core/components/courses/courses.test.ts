@@ -46,11 +46,12 @@ test.each([
 
 test('enrolled courses come from the cache until they are invalidated', async () => {
   const { $qxCourses: courses } = qx
+  const notListed = { kind: 'not-listed' }
   await expect(courses.getUserCourse('2')).resolves.toMatchObject({ id: 2 })
   await courses.selfEnrol(5)
-  await expect(courses.getUserCourse(5)).rejects.toBeUndefined()
+  await expect(courses.getUserCourse(5)).rejects.toMatchObject(notListed)
   await courses.invalidateUserCourses()
-  await expect(courses.getUserCourse(5, true)).rejects.toBeUndefined()
+  await expect(courses.getUserCourse(5, true)).rejects.toMatchObject(notListed)
   await expect(courses.getUserCourse(5)).resolves.toMatchObject({ id: 5 })
 })
 

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { OnlineAttachment } from '@/core/files/attachments'
 import { FileError, ignoreMissing, TransferError } from '@/core/files/errors'
+import { wordsFor } from '@/core/util/failures'
 import { bootForTest } from '@/testing/boot'
 import { pickedFile } from '@/testing/picked-file'
 import { practiceSite } from '@/testing/practice-site'
@@ -93,7 +94,7 @@ test("a gateway's answer to a download is never uploaded in the place of the use
 test('a file that somebody else has removed from the site does not make the work wait for ever', async () => {
   await practiceSite.fault({ on: 'Notes', status: 404 })
   await expect(uploader.uploadOrReuploadFiles([notes])).rejects.toMatchObject({
-    error: expect.stringContaining(notes.filename),
+    error: expect.objectContaining({ message: expect.stringContaining(notes.filename) }),
     wserror: true,
   })
 })
@@ -112,7 +113,7 @@ test.each([
   await practiceSite.fault({ on: 'upload.php', ...fault })
   const upload = uploader.uploadOrReuploadFiles([await pickedFile(qx, 'essay.txt')])
   const failure = await upload.catch((error) => error)
-  expect(failure).toBeTypeOf('string')
+  expect(wordsFor(failure)).not.toBe('')
   expect(qx.$qxUtil.isWebServiceError(failure)).toBe(isRefusal)
 })
 
