@@ -367,6 +367,22 @@ test('a waiting reply that is being changed stays on the screen when another win
   expect(await postsOnSite('An hour of work')).toEqual([])
 })
 
+test('what was added to a waiting reply outlasts a discarded tab, also if the reply is sent meanwhile', async () => {
+  await openDiscussion(temperatures)
+  await button('Reply').click()
+  app.goOffline()
+  await post({ message: 'Ice today' })
+  await button('Edit').click()
+  await write({ message: 'Ice today, and fog' })
+  await app.discardTab()
+  app.goOnline()
+  await openDiscussion(temperatures)
+  await expect.poll(() => postsOnSite('Ice today')).toHaveLength(1)
+  await expect.element(button('Edit')).not.toBeInTheDocument()
+  await button('Reply').first().click()
+  await expect.element(field('Message')).toHaveTextContent('Ice today, and fog')
+})
+
 test('a waiting reply counts in the list, and is discarded with its files', async () => {
   await download()
   app.goOffline()

@@ -110,7 +110,7 @@ test('a required field that a teacher has added meanwhile joins the form, which 
   await expect.element(field('Name')).toHaveValue('The pier')
 })
 
-test('an edited entry outlasts a discarded tab, unless somebody else has changed it', async () => {
+test('what was typed into an entry outlasts a discarded tab and a change by somebody else', async () => {
   const edit = () => follow(`edit.php?d=1&rid=${tadpole}`)
   await edit()
   await field('Species').fill('Eel')
@@ -119,11 +119,19 @@ test('an edited entry outlasts a discarded tab, unless somebody else has changed
   await edit()
   await expect.element(field('Species')).toHaveValue('Eel')
   await app.restart()
-  const contents = { [fieldIds.species]: { content: 'Newt' } }
+  const contents = {
+    [fieldIds.species]: { content: 'Newt' },
+    [fieldIds.notes]: { content: 'By Bo' },
+  }
   await practiceSite.change({ dataEntries: { [tadpole]: { contents } } })
   Object.assign(sessionStorage, kept)
   await edit()
-  await expect.element(field('Species')).toHaveValue('Newt')
+  await expect.element(field('Species')).toHaveValue('Eel')
+  await see(/Somebody has saved this text/)
+  await button('Save').click()
+  await expect.poll(() => entriesOnSite('Eel')).toHaveLength(1)
+  const [saved] = await entriesOnSite('Eel')
+  expect(saved.contents[fieldIds.notes]?.content).toBe('By Bo')
 })
 
 test("an entry's own buttons approve and take the approval back at the first tap", async () => {

@@ -14,12 +14,13 @@ import {
 } from '../constants'
 import { applyValues } from '../contents'
 import { readEntry } from '../entries'
-import type { EditValue, Inputs } from '../fields/types'
+import type { Contents, EditValue, Inputs } from '../fields/types'
 import { getEditDataFromForm, hasEditDataChanged, readInputs } from '../form'
 import { readFields, readGroups } from './read'
 import { renderEditForm, type FormStore } from '../templates/render'
 import { Objection } from '../sync/send'
 import { addEntry, discardValues, editEntry, type Target } from '../sync/writes'
+import type { Field } from '../wire'
 
 /** The state of the screen that adds an entry or edits one. */
 export function useEditor(params: DataParams, form: Readonly<Ref<HTMLFormElement | null>>) {
@@ -35,13 +36,16 @@ export function useEditor(params: DataParams, form: Readonly<Ref<HTMLFormElement
   let entryId = params.entryid
   /** The same for every attempt to save, so that an entry whose answer was lost is found again. */
   let newEntryId: number | undefined
-  /** Whether the form was built anew with what the user had typed, and so looks unchanged. */
-  let isRebuilt = false
+  /** The entry without what the user has typed, which a form that was built anew has in `store`. */
+  let original: Contents = {}
   /** What the fields held when a phone discarded the tab, as it may while a picture is taken. */
-  let typed: { inputs: Inputs; seen?: string } | undefined
+  let typed: { inputs: Inputs; changed: number[]; seen?: string } | undefined
   const held = () => {
-    const { seen } = screen.data.value ?? {}
-    return hasChanged() === true ? JSON.stringify({ inputs: readInputs(form.value), seen }) : ''
+    const { fields = [], seen } = screen.data.value ?? {}
+    const typed = readInputs(form.value)
+    const isChanged = (field: Field) => hasEditDataChanged(qx, typed, [field], original) === true
+    const changed = fields.filter(isChanged).map(({ id }) => id)
+    return changed.length ? JSON.stringify({ inputs: typed, changed, seen }) : ''
   }
   useKeptText('entry', held, (text) => (typed = JSON.parse(text)))
 
@@ -69,20 +73,24 @@ export function useEditor(params: DataParams, form: Readonly<Ref<HTMLFormElement
       : undefined
     group.value = groups?.groupid ?? group.value
     qx.$qxFileUploaderHelper.clearTmpFiles(pickedFiles())
-    Object.assign(store, { contents: edited?.entry.contents ?? {}, files: {}, errors: {} })
-    // If others have changed the entry since, these values would replace theirs.
-    isRebuilt = !!typed && typed.seen === edited?.entry.seen
-    if (typed && isRebuilt) {
+    original = edited?.entry.contents ?? {}
+    Object.assign(store, { contents: original, files: {}, errors: {} })
+    let isOutdated = false
+    if (typed) {
+      const { inputs, changed, seen } = typed
       // Rich text editors keep their texts themselves, and files have to be picked again.
-      const plain = fields.filter(({ type }) => !/^(textarea|file|picture)$/.test(type))
-      const values = await getEditDataFromForm(qx, typed.inputs, plain, store.contents)
-      store.contents = applyValues(qx, store.contents, plain, values)
+      const plain = fields.filter(
+        ({ id, type }) => changed.includes(id) && !/^(textarea|file|picture)$/.test(type),
+      )
+      const values = await getEditDataFromForm(qx, inputs, plain, original)
+      store.contents = applyValues(qx, original, plain, values)
+      isOutdated = !!plain.length && seen !== edited?.entry.seen
     }
     typed = undefined
     const rendered = renderEditForm(qx, database, fields, store)
     const seen = edited?.entry.seen
     const waiting = edited?.waiting
-    return { database, groupInfo: groups?.groupInfo, fields, rendered, seen, waiting }
+    return { database, groupInfo: groups?.groupInfo, fields, rendered, seen, waiting, isOutdated }
   }
 
   function inputs() {
@@ -91,7 +99,7 @@ export function useEditor(params: DataParams, form: Readonly<Ref<HTMLFormElement
 
   function hasChanged(): boolean | Promise<boolean> {
     const fields = screen.data.value?.fields ?? []
-    return isRebuilt || hasEditDataChanged(qx, inputs(), fields, store.contents)
+    return hasEditDataChanged(qx, inputs(), fields, original)
   }
 
   async function save() {
@@ -168,7 +176,6 @@ export function useEditor(params: DataParams, form: Readonly<Ref<HTMLFormElement
     store.contents = applyValues(qx, store.contents, fields, values)
     const rendered = renderEditForm(qx, database, fields, store)
     screen.data.value = { ...screen.data.value, database, fields, rendered }
-    isRebuilt = true
   }
 
   /** Builds the form anew. */
