@@ -65,7 +65,7 @@ test('the course option needs criteria, and goes when the course stops tracking'
   const isOffered = (id: number) => option.isEnabledForCourse(id, { type: 'default' })
   expect([await isOffered(biology), await isOffered(history)]).toEqual([true, false])
   expect(await option.isEnabledForCourse(biology, { type: 'guest' })).toBe(false)
-  await expect(isOffered(statistics)).rejects.toBeUndefined()
+  await expect(isOffered(statistics)).rejects.toMatchObject({ kind: 'not-listed' })
 
   const course = await qx.$qxCourses.getUserCourse(biology)
   vi.spyOn(qx.$qxCourses, 'getUserCourse').mockResolvedValue({ ...course, enablecompletion: false })

@@ -57,7 +57,7 @@ test.each([
 
   const incomplete: string[] = []
   for (const about of new Set(whole.asked.map((request) => request.about))) {
-    await practiceSite.fault({ on: about, times: 1, status: 502 })
+    await practiceSite.fault({ on: about, status: 502 })
     const { status, asked } = await download()
     await practiceSite.clearFaults()
     const answers = asked.filter((request) => request.about === about)

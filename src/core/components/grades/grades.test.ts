@@ -44,13 +44,15 @@ test('the table stands in when the grade items fail; an ungraded activity reject
   await signIn(qx)
   await practiceSite.fault({ on: 'get_grade_items', status: 500 })
   expect(await posterGrade()).toBe(41.5)
-  await expect(qx.$qxGrades.getGradeModuleItems(biology, 112)).rejects.toBeUndefined()
+  await expect(qx.$qxGrades.getGradeModuleItems(biology, 112)).rejects.toMatchObject({
+    kind: 'not-listed',
+  })
 })
 
 test('a site that answers without any grades has none, which is no failure to read them', async () => {
   await signIn(qx)
   await practiceSite.fault({ on: 'gradereport_user_get', status: 200, body: { warnings: [] } })
-  await expect(posterGrade()).rejects.toBeUndefined()
+  await expect(posterGrade()).rejects.toMatchObject({ kind: 'not-listed' })
 })
 
 test('asking whether a report is readable does not shield it from a refresh', async () => {
