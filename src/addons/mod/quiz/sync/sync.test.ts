@@ -340,3 +340,14 @@ test('a player that opens during a synchronisation whose refresh fails uses no s
   const [, start] = await Promise.all([sync(), readStart(app.qx, { ...item, quizid: 2 })])
   expect(start.offline).toBe(false)
 })
+
+test('after sending, the attempt continues on the page on which it was left', async () => {
+  const settings = { allowofflineattempts: 0 }
+  await answerOffline(false)
+  await app.qx.$qxaModQuizOffline.setAttemptCurrentPage(1, 1)
+  await practiceSite.change({ quizzes: { 2: { settings } } })
+  await app.qx.$qxaModQuiz.invalidateQuizData(item.courseid)
+  await practiceSite.fault({ on: 'mod_quiz_view_attempt', delay: 500 })
+  await sync()
+  expect(await attemptOnSite()).toMatchObject({ currentpage: 1 })
+})

@@ -127,6 +127,8 @@ export class QuizSync extends ActivitySync<QuizItem, Outcome> {
         !isAttemptFinished(sent.state) &&
         quizzes.logViewAttempt(waiting.id, waiting.currentpage, sent.preflight, siteId),
     ])
+    // The attempt continues on the page that the site knows, which may have missed the latest one.
+    if (attempt?.currentpage !== waiting.currentpage) await logging
     if (isMovedOn && isQuizOffline(quiz)) {
       await logging
       await download
