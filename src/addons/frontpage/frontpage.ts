@@ -21,9 +21,7 @@ export class Frontpage {
     return this.isDisabledInSite(await this.qx.$qxSitesManager.getSite(siteId))
   }
 
-  /**
-   * Resolves if the site home has something to show. Otherwise rejects.
-   */
+  /** Resolves if the site home has something to show. Otherwise rejects. */
   async isFrontpageAvailable(siteId?: string): Promise<void> {
     const site = await this.qx.$qxSitesManager.getSite(siteId)
     // A site home with items has something to show, so the sections need not be read.

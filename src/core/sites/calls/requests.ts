@@ -218,9 +218,9 @@ export class SiteRequests {
     return this.call<T>(name, data, preSets).catch(async (failure) => {
       // The site may refuse the whole account, as that of a suspended user. Then it refuses its own information,
       // too, and the refusal is no verdict on what was sent. As a plain text it keeps the work.
-      const isVerdict =
-        isRefusal(failure) && (await promiseWorks(this.#send(siteInfoFunction, {}, {}, true)))
-      return Promise.reject(isRefusal(failure) && !isVerdict ? textOfFailure(failure) : failure)
+      const isVerdict = () => promiseWorks(this.#send(siteInfoFunction, {}, {}, true))
+      if (!isRefusal(failure) || (await isVerdict())) return Promise.reject(failure)
+      return Promise.reject(textOfFailure(failure))
     })
   }
 

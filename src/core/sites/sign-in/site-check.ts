@@ -157,5 +157,6 @@ async function readConfig(qx: Services, site: Site): Promise<PublicConfig | unde
 
 function toFailure(reason: unknown): Failure {
   logFailure('A site address cannot be used', reason)
-  return wordsFor(reason) ? { error: wordsFor(reason) } : ((reason as Failure) ?? {})
+  const error = wordsFor(reason)
+  return error ? { error } : ((reason as Failure) ?? {})
 }

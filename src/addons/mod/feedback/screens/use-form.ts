@@ -231,7 +231,13 @@ export function useForm() {
   )
 
   return {
-    ...{ form, access, completion, isWaiting },
-    ...{ gotoPage, discard, requestCaptcha, showAnalysis },
+    form,
+    access,
+    completion,
+    isWaiting,
+    gotoPage,
+    discard,
+    requestCaptcha,
+    showAnalysis,
   }
 }

@@ -105,7 +105,14 @@ export function useEntryForm({ courseid, cmid, glossaryid, glossary, entry: edit
   }
 
   return {
-    ...{ values: draft.values, settings, categories, autolinking, isLoaded, retry, waiting },
-    ...{ save, discard },
+    values: draft.values,
+    settings,
+    categories,
+    autolinking,
+    isLoaded,
+    retry,
+    waiting,
+    save,
+    discard,
   }
 }

@@ -65,11 +65,7 @@ export class DeviceSession extends AttemptSession {
     const slots = this.questions.map(({ slot }) => slot)
     const waiting = [...(await this.#readWaiting())].filter(([slot]) => slots.includes(slot))
     const submission = { ...answers, ...extractAnswersFromQuestions(new Map(waiting)) }
-    const { outdated } = await this.press(submission, button)
-    await this.tellOutdated(outdated, submission)
-    const { currentpage } = this.attempt
-    const page = await this.readPage(currentpage)
-    this.showPage(currentpage, page)
+    const page = await this.showPressed(await this.press(submission, button), submission)
     await Promise.all([
       this.device.removeQuestions(id, slots, this.siteId),
       // Updates the cache, from which the summary is read.

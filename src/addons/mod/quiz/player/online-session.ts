@@ -93,12 +93,8 @@ export class OnlineSession extends AttemptSession {
   }
 
   override async pressButton(answers: Answers, button: Answers): Promise<AttemptPage> {
-    const { outdated } = await this.#keepWhile(answers, () => this.press(answers, button))
-    await this.tellOutdated(outdated, answers)
-    const { currentpage } = this.attempt
-    const page = await this.readPage(currentpage)
-    this.showPage(currentpage, page)
-    return page
+    const pressed = await this.#keepWhile(answers, () => this.press(answers, button))
+    return this.showPressed(pressed, answers)
   }
 
   override keep(answers: Answers): Promise<boolean> {

@@ -65,7 +65,6 @@ export class Player {
   #admission?: Admission
   /** Submissions take turns: the time may run out during a page change. */
   readonly #inTurn = limitTo(1)
-  #isClosed = false
   /** The latest question to the user, which the end of the attempt closes. */
   #question?: Popup
 
@@ -135,7 +134,7 @@ export class Player {
     })
     this.state.dataLoaded = true
     // The site may end the attempt by itself when it takes a page, such as just before its time is up.
-    if (isAttemptFinished(session.attempt.state) && !this.#isClosed) {
+    if (isAttemptFinished(session.attempt.state) && !this.#preflight.isClosed) {
       await this.#announceEnd(session)
       await this.screen.close()
     }
@@ -162,7 +161,7 @@ export class Player {
     const end = () => this.#end(session, { timeup: true })
     await this.#countdown.handIn(session, {
       failure: saveFailure,
-      isOpen: () => !this.#isClosed,
+      isOpen: () => !this.#preflight.isClosed,
       send: async (isFirst) => {
         const work = isFirst ? () => this.#behindModal(end) : end
         const hasEnded = await this.#inTurn(() => this.#whileAdmitted(work))
@@ -196,7 +195,7 @@ export class Player {
     }
     const isSent = await this.#send('qxa.mod_quiz.errorsyncquiz', sendAll)
     // The attempt may have ended meanwhile, or the user have left the account.
-    if (this.#isClosed) return
+    if (this.#preflight.isClosed) return
     if (!isSent && !(await this.#asks(leaveWarning))) return
     await this.qx.$qxSite.openInBrowserWithAutoLoginIfSameSite(moduleurl)
     await this.screen.close()
@@ -215,7 +214,7 @@ export class Player {
 
   /** Saves the page. When that fails it asks, and rejects if the user wants to stay. */
   async confirmLeaving(): Promise<void> {
-    if (!this.state.page || this.#isClosed) return
+    if (!this.state.page || this.#preflight.isClosed) return
     const saving = this.#behindModal(() => this.#trySavingPage())
     const failure = await saving.then(() => undefined, toWriteFailure)
     const question = failure?.advice ? 'qx.core.datastoredoffline' : leaveWarning
@@ -227,9 +226,8 @@ export class Player {
   }
 
   dispose() {
-    this.#isClosed = true
-    this.#autoSave.stopAutoSaving()
     this.#preflight.close()
+    this.#autoSave.stopAutoSaving()
     this.#question?.close()
   }
 
@@ -276,7 +274,7 @@ export class Player {
   /** Stores the open page on the device, as every submission does by itself. Resolves to whether it is there. */
   async #keep(): Promise<boolean> {
     const { session } = this.state
-    if (this.#isClosed || session?.attempt.state !== ATTEMPT_IN_PROGRESS) return true
+    if (this.#preflight.isClosed || session?.attempt.state !== ATTEMPT_IN_PROGRESS) return true
     const answers = await this.#prepareAnswers(undefined, true)
     if (isEmpty(answers)) return true
     return session.keep(answers)
@@ -306,7 +304,7 @@ export class Player {
   async #end(session: AttemptSession, ending: Ending): Promise<boolean> {
     const notice = `qxa.mod_quiz.${ending.timeup ? 'errorhandingin' : 'errornotsubmitted'}`
     const fail = (failure: unknown) => Promise.reject(this.#explain(failure, notice))
-    if (this.#isClosed || (await this.#process(session, ending).catch(fail))) return false
+    if (this.#preflight.isClosed || (await this.#process(session, ending).catch(fail))) return false
     await this.#announceEnd(session)
     return true
   }
@@ -334,7 +332,7 @@ export class Player {
   #send(failure: string, work: (session: AttemptSession) => Promise<void>): Promise<boolean> {
     return this.#inTurn(async () => {
       const { session } = this.state
-      if (!session || this.#isClosed) return false
+      if (!session || this.#preflight.isClosed) return false
       return this.#works(() => this.#behindModal(() => work(session)), failure)
     })
   }

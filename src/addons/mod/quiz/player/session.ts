@@ -132,6 +132,15 @@ export abstract class AttemptSession {
     return this.submit(isPressed ? answers : { ...answers, ...button })
   }
 
+  /** Shows what a pressed button has made of the page. */
+  protected async showPressed({ outdated }: Outcome<string>, answers: Answers) {
+    await this.tellOutdated(outdated, answers)
+    const { currentpage } = this.attempt
+    const page = await this.readPage(currentpage)
+    this.showPage(currentpage, page)
+    return page
+  }
+
   /** Tells which questions were answered elsewhere. Those answers stay until the user changes them here. */
   protected async tellOutdated(outdated: QuizQuestion[], answers: Answers, isOver = false) {
     const lost = classifyAnswersInQuestions(answers)
