@@ -11,8 +11,11 @@ interface AppWindow {
 /** The commands that every window carries out. The others are for the window in use. */
 const sharedCommands: (keyof Commands)[] = ['renewToken', 'setOnline', 'settle']
 
-/** Milliseconds in which saved work gets onto the device, without an answer from the site. */
-const timeToLog = 1000
+/**
+ * Milliseconds in which saved work gets onto the device, without an answer from the site. The application waits
+ * a little longer for a silent site.
+ */
+const timeToLog = 2500
 
 /** The page around the application's frames. It keeps all that must outlast a restart. */
 export class Device implements DeviceControls {

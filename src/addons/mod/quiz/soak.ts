@@ -138,7 +138,9 @@ async function play(user: User<Data>, session: AttemptSession) {
   await session.openSummary()
   if (random.chance(0.2)) return
   const submission = { mark: mark(), isUnmarked: true, data: { attemptid }, ...place }
-  await save(submission, () => session.processAttempt({}, { finish: true }))
+  // The summary shows no answers, so it tells nobody that another device has answered, too.
+  const hasShown = () => false
+  await save({ ...submission, hasShown }, () => session.processAttempt({}, { finish: true }))
 }
 
 export default [attempts]
