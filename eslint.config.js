@@ -116,7 +116,7 @@ export default tseslint.config(
     rules: { 'no-restricted-syntax': ['error', ...emptyCatches, ...unnamedClocks] },
   },
   {
-    files: ['src/**/{sync,player}/**'],
+    files: ['src/**/{sync,player}/**', 'src/**/sync.ts'],
     ignores: ['**/*.test.ts'],
     rules: {
       'no-restricted-syntax': ['error', ...emptyCatches, ...unnamedClocks, ...decisionsByIgnored],

@@ -1,8 +1,8 @@
 import type { Services } from '@/kernel/services'
 
 /**
- * Members of services that have no caller in this repository, tests apart. Remote add-ons use them, so that
- * the type check fails here if one is deleted or renamed.
+ * Members of services that only remote add-ons and tests use. The type check fails here if one is deleted or
+ * renamed.
  */
 export type OfferedMembers = [
   Services['$qxAddonManager']['getRemoteAddonName'],
@@ -39,7 +39,14 @@ export type OfferedMembers = [
     | 'setDefaults'
     | 'update'],
   Services['$qxEmulatorMediaCapture']['captureImage'],
-  Services['$qxEmulatorPushNotifications']['getApplicationIconBadgeNumber'],
+  Services['$qxEmulatorPushNotifications'][
+    | 'clearAllNotifications'
+    | 'finish'
+    | 'getApplicationIconBadgeNumber'
+    | 'hasPermission'
+    | 'subscribe'
+    | 'unregister'
+    | 'unsubscribe'],
   Services['$qxFilepool'][
     | 'clearAllPackagesStatus'
     | 'clearFilepool'

@@ -1,7 +1,7 @@
 import { ignore } from '@/kernel/log'
 import type { Sender, SyncRun } from '@/core/background/sync-run'
 import { Synchroniser } from '@/core/background/synchroniser'
-import { textOfFailure, toWriteFailure } from '@/core/util/failures'
+import { forDisplay, textOfFailure, toWriteFailure } from '@/core/util/failures'
 import { qxaMessagesAutomSyncedEvent, qxaMessagesComponent } from './constants'
 import { sendUnlessArrived } from './delivery'
 import { sortMessages, type QueuedMessage } from './records'
@@ -127,9 +127,8 @@ export class MessagesSync extends Synchroniser {
   }
 
   async #warningOf({ touserid }: QueuedMessage, error: string, siteId: string): Promise<string> {
-    const recipient = await this.qx.$qxUser
-      .getProfile(touserid, undefined, true, siteId)
-      .catch(ignore('look up the recipient'))
+    const reading = this.qx.$qxUser.getProfile(touserid, undefined, true, siteId)
+    const recipient = await forDisplay('name the recipient', reading)
     const user = recipient?.fullname || touserid
     return this.qx.$qxLang.instant('qxa.messages.warningmessagenotsent', { user, error })
   }

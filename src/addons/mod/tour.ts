@@ -5,12 +5,15 @@ import type { Tour, Visitor } from '#tour'
 export const onlyWidth = 400
 
 const maya = 3
-/** Milliseconds; far below the shortest interval of a periodic task. */
-const arrivalTimeout = 40_000
+/** Milliseconds; half the shortest interval of a periodic task. */
+const arrivalTimeout = 150_000
 /** Milliseconds for each answer of a slow site. */
 const answerTime = 1500
-/** Milliseconds within which what is on the device has to show: five seconds, and one for a busy machine. */
-const readyTime = 6000
+/**
+ * Milliseconds within which what is on the device has to show. The application takes a site for silent after 3.5 s,
+ * and gives up a call after 30 s. So this finds a screen that waits for calls, also on a busy machine.
+ */
+const readyTime = 15_000
 
 type State = Visitor['site']['state']
 

@@ -1,8 +1,13 @@
-import { ignore } from '@/kernel/log'
 import type { SyncRun } from '@/core/background/sync-run'
 import { ActivitySync, type Synced } from '@/core/components/course/activity/sync/sync'
 import { isBlank } from '@/core/text/markup'
-import { failWrite, isRefusal, textOfFailure, toWriteFailure } from '@/core/util/failures'
+import {
+  failWrite,
+  forDisplay,
+  isRefusal,
+  textOfFailure,
+  toWriteFailure,
+} from '@/core/util/failures'
 import { findArrived, findLookAlikes } from './arrived'
 import { qxaNotesAutomSyncedEvent, qxaNotesComponent, refusedNoteId } from './constants'
 import type { OfflineNote } from './offline'
@@ -125,9 +130,8 @@ export class NotesSync extends ActivitySync<CourseNotes> {
   }
 
   async #warning(courseId: number, error: string, siteId: string): Promise<string> {
-    const found = await this.qx.$qxCourses
-      .getUserCourse(courseId, true, siteId)
-      .catch(ignore('find the course'))
+    const reading = this.qx.$qxCourses.getUserCourse(courseId, true, siteId)
+    const found = await forDisplay('name the course', reading)
     const course = found?.fullname || courseId
     return this.qx.$qxLang.instant('qxa.notes.warningnotenotsent', { course, error })
   }

@@ -19,7 +19,7 @@ const forbiddenAttributes = [
 /** A `url(…)` that leads out of the document. A backslash counts as one, since a CSS escape can hide it. */
 const externalSvgReference = /url\((?!\s*["']?#)|\\/i
 
-/** What an SVG `<image>` may show. The file pool leaves these out, so the browser would fetch any other address. */
+/** What an SVG `<image>` may show. Its address does not go through the file pool: the browser would fetch any other. */
 const embeddedPicture = /^data:image\//i
 
 function isExternalSvgReference({ localName }: SVGElement, name: string, value: string): boolean {

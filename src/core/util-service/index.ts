@@ -119,7 +119,6 @@ export class Utilities {
   readonly extractDownloadableFilesFromHtmlAsFakeFileObjects =
     html.extractDownloadableFilesFromHtmlAsFakeFileObjects
   readonly extractUrlsFromCSS = html.extractUrlsFromCSS
-  readonly replaceUrlsInCSS = html.replaceUrlsInCSS
   readonly formatPixelsSize = numbers.formatPixelsSize
   readonly roundToDecimals = numbers.roundToDecimals
   readonly allPromises = promises.allPromises
@@ -146,14 +145,11 @@ export class Utilities {
   readonly timestamp = times.timestamp
   readonly formatURL = urls.formatURL
   readonly isValidURL = urls.isValidURL
-  readonly isOnThisMachine = urls.isOnThisMachine
   readonly isAbsoluteURL = urls.isAbsoluteURL
   readonly isPluginFileUrl = urls.isPluginFileUrl
   readonly isThemeImageUrl = urls.isThemeImageUrl
   readonly isGravatarUrl = urls.isGravatarUrl
   readonly isDownloadableUrl = urls.isDownloadableUrl
-  readonly isWithinSite = urls.isWithinSite
-  readonly isSameSite = urls.isSameSite
   readonly fixPluginfileURL = urls.fixPluginfileURL
   readonly extractUrlParams = urls.extractUrlParams
   readonly removeUrlParams = urls.removeUrlParams

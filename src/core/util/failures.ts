@@ -27,7 +27,8 @@ export function isRefusal(failure: unknown): boolean {
  * any other failure a later try may succeed.
  */
 export function isAnswer(failure: unknown): boolean {
-  return isRefusal(failure) || (findRefusal(failure)?.kind ?? 'refused') !== 'refused'
+  const kind = findRefusal(failure)?.kind
+  return isRefusal(failure) || kind === 'not-offered' || kind === 'not-listed'
 }
 
 /** The site's "no" in a failure: the failure itself, or the `error` of a record. */

@@ -7,9 +7,13 @@ import { ExpectedError } from '@/kernel/log'
 export class Refusal extends ExpectedError {
   constructor(
     text: string,
-    /** "not-listed": the site has answered with a list that lacks the thing. Only this proves that it is gone. */
+    /**
+     * - "refused": the site's verdict on what was sent or asked for
+     * - "not-offered": it lacks the function, or keeps that from this account
+     * - "not-listed": it has answered with a list that lacks the thing. Only this proves that the thing is gone.
+     */
     readonly kind: 'refused' | 'not-offered' | 'not-listed' = 'refused',
-    /** `WriteFailure` has the explanation. */
+    /** Explained in `WriteFailure`. */
     readonly advice?: string,
   ) {
     super(text)

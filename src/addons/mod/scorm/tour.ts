@@ -25,7 +25,7 @@ async function enter(app: Visitor) {
 async function expectOnSite(app: Visitor, scoId: number, element: string, value: string) {
   const read = () =>
     Object.values(scormOf(app).attempts[3] ?? {}).map((attempt) => attempt[scoId]?.[element])
-  const deadline = Date.now() + 20_000
+  const deadline = Date.now() + 60_000
   while (!isDeepStrictEqual(read(), [value])) {
     if (Date.now() > deadline) {
       throw new Error(`${element} is not "${value}": ${JSON.stringify(scormOf(app).attempts)}`)

@@ -42,10 +42,10 @@ export function useEditor(params: DataParams, form: Readonly<Ref<HTMLFormElement
   let typed: { inputs: Inputs; changed: number[]; seen?: string } | undefined
   const held = () => {
     const { fields = [], seen } = screen.data.value ?? {}
-    const typed = readInputs(form.value)
-    const isChanged = (field: Field) => hasEditDataChanged(qx, typed, [field], original) === true
+    const current = readInputs(form.value)
+    const isChanged = (field: Field) => hasEditDataChanged(qx, current, [field], original) === true
     const changed = fields.filter(isChanged).map(({ id }) => id)
-    return changed.length ? JSON.stringify({ inputs: typed, changed, seen }) : ''
+    return changed.length ? JSON.stringify({ inputs: current, changed, seen }) : ''
   }
   useKeptText('entry', held, (text) => (typed = JSON.parse(text)))
 

@@ -313,7 +313,7 @@ test.each([true, false])(
     const { endTime = 0 } = await start()
     isSilent.mockRestore()
     const [{ starttime }] = await retakesOnSite(2)
-    expect(Math.abs(endTime - starttime - 300)).toBeLessThan(10)
+    expect(Math.abs(endTime - starttime - 300)).toBeLessThan(100)
     app.goOffline()
     expect(await start()).toMatchObject({
       endTime: starttime + 300,

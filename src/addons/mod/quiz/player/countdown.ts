@@ -9,7 +9,7 @@ import type { PlayerState } from './player'
 import type { AttemptSession } from './session'
 
 /** Milliseconds for which the first submission waits when the time is up, in case a teacher has moved the end. */
-const endPatience = 2000
+const endTimeout = 2000
 
 /** The timer of an attempt, and what happens when its time is up. */
 export class Countdown {
@@ -47,7 +47,7 @@ export class Countdown {
     await handIn(this.qx, {
       ...options,
       send: async (isFirst) => {
-        state.isHandingIn = !(await this.#goesOn(session, isFirst ? endPatience : 0))
+        state.isHandingIn = !(await this.#goesOn(session, isFirst ? endTimeout : 0))
         if (!state.isHandingIn) return true
         if (await send(isFirst)) return true
         // There is time left by the site's clock, mostly because a teacher has given more.
@@ -62,8 +62,8 @@ export class Countdown {
   }
 
   /** Whether there is time left. If so, restarts the timer, which ignores an end that has not changed. */
-  async #goesOn(session: AttemptSession, patience: number): Promise<boolean> {
-    await within(patience, session.renewEnd())
+  async #goesOn(session: AttemptSession, timeout: number): Promise<boolean> {
+    await within(timeout, session.renewEnd())
     if (!session.hasTimeLeft()) return false
     this.state.endTime = undefined
     await nextTick()

@@ -591,8 +591,16 @@ test('without a review, answers that the site took too late are told', async () 
 
 test('without a review, answers that the site took in time are not called late when the reply is lost', async () => {
   await practiceSite.change({ quizzes: { 5: { forbidsReview: true } } })
-  await startTimed(301)
+  await startTimed()
   await practiceSite.fault({ on: process, lose: true, times: 1 })
+  const { $qxaModQuizOnline: online } = app.qx
+  const send = online.processAttempt.bind(online)
+  vi.spyOn(online, 'processAttempt').mockImplementationOnce(async (...call) => {
+    // Not earlier: a busy machine may need longer than the seconds in which answers are still in time. The site's
+    // own clock is behind by what `passTime` has added.
+    await ageAttempt(301 + 302)
+    return send(...call)
+  })
   app.passTime(302)
   await waitForState(app.qx, 'site.mod_quiz')
   await expect.element(page.getByRole('alertdialog')).not.toBeInTheDocument()

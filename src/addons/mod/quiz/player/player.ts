@@ -280,7 +280,10 @@ export class Player {
     return session.keep(answers)
   }
 
-  /** Submits the page that is shown. The summary has nothing to submit but an ending. */
+  /**
+   * Submits the page that is shown. The summary has nothing to submit but an ending. Resolves like
+   * `processAttempt` of the session.
+   */
   async #process(session: AttemptSession, ending?: Ending): Promise<boolean> {
     const { state } = session.attempt
     const takesPages = state === ATTEMPT_IN_PROGRESS && !!this.state.page

@@ -122,8 +122,8 @@ export abstract class AttemptSession {
       )
     // Waits at most half of the time that is left.
     const timeLeft = timeLeftIn(this.quiz, this.attempt, siteTime(this.qx))
-    const patience = ending?.timeup ? 0 : Math.min(timeLeft * 500, qxWSTimeout)
-    return this.submissions.submit(answers, send, patience, ending?.timeup)
+    const timeout = ending?.timeup ? 0 : Math.min(timeLeft * 500, qxWSTimeout)
+    return this.submissions.submit(answers, send, timeout, ending?.timeup)
   }
 
   /** Submits a behaviour's button with the answers, unless an earlier press has arrived. */

@@ -81,15 +81,15 @@ export class PageSubmissions {
 
   /**
    * Submits answers. `send` also gets them as the site will have them. If the time `isUp`, reads nothing. First
-   * waits up to `patience` milliseconds for an auto-save that could replace the answers.
+   * waits up to `timeout` milliseconds for an auto-save that could replace the answers.
    */
   async submit<T>(
     answers: Answers,
     send: (valid: Answers, sent: Answers) => Promise<T>,
-    patience: number,
+    timeout: number,
     isUp = false,
   ): Promise<Outcome<T>> {
-    if (this.#hasUnchanged(answers)) await within(patience, this.#saving)
+    if (this.#hasUnchanged(answers)) await within(timeout, this.#saving)
     const note = async (valid: Answers) => {
       const sent = await this.#asSent(valid)
       this.#submitted.push(sent)

@@ -193,9 +193,9 @@ test.each([false, true])(
   'answers that the site ignores as it finishes an attempt are not taken for sent (no review: %s)',
   async (forbidsReview) => {
     const { $qxaModQuizOnline: online } = app.qx
-    const timeclose = Math.floor(Date.now() / 1000) - 30
-    await practiceSite.change({ quizzes: { 2: { forbidsReview, settings: { timeclose } } } })
     await answerOffline()
+    const timeclose = Math.floor(Date.now() / 1000) - 20
+    await practiceSite.change({ quizzes: { 2: { forbidsReview, settings: { timeclose } } } })
     const send = online.processAttempt.bind(online)
     vi.spyOn(online, 'processAttempt').mockImplementation((id, _answers, ...more) =>
       send(id, {}, ...more),

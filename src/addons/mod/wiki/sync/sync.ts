@@ -209,7 +209,8 @@ export class WikiSync extends ActivitySync<SubwikiItem, PageOutcomes> {
           isRefusal(error) ? ({ error, wserror: false } satisfies WriteFailure) : error,
         ),
       )
-    // Others may have added to the page since. That must not be replaced by a later version of this text.
+    // The latest version has arrived also if others have added to the page since. An earlier one has not: the latest
+    // would then be sent as an edit, and replace what they have added.
     const isLatest = version === (await site.asSent(page.cachedcontent))
     const isOwn =
       (isLatest && hasLines(content, version)) ||

@@ -86,8 +86,8 @@ export class Keeper<R extends object> {
       // bring the record back without them.
       const dropLogged = (replaced: R[]) =>
         note(store.removal(replaced)).catch(ignore('take a save out of the log'))
-      // Where other work waits that the form has not shown, the save is logged in its turn only. It is refused if
-      // that work still waits then.
+      // Rejects if other work waits that the form has not shown. This save is then logged only in its turn, or
+      // refused if that work still waits.
       if (await promiseWorks(this.listReplaced())) await tryToLog()
       try {
         return await attempt({ logAgain: tryToLog, noteSent: () => dropLogged(this.replaced) })
