@@ -324,9 +324,9 @@ test('a page written offline is shown, edited again, and followed to the site', 
   await seeTitle('C++ notes')
   const screen = navigation.current
 
-  app.goOnline()
   await chooseFromMenu('Edit')
   await expect.element(field('Content')).toHaveTextContent('Pointers')
+  app.goOnline()
   await expect(sync.sync(toItem(diary))).rejects.toMatch('cannot be synchronized right now')
   await save('References')
   await expect.poll(() => navigation.current).toBe(screen)

@@ -103,7 +103,16 @@ test('what was typed when the tab was discarded is there again, unless the form 
   model.text = '<p>Theirs</p>'
   await show(true)
   await expect.element(textbox).toHaveTextContent('xStart')
-  await expect.element(notice).toHaveTextContent(/Somebody has saved this text/)
+  await expect
+    .element(notice)
+    .toHaveTextContent(/Somebody has saved this text.*your version replaces/)
+
+  // The form is for a new text now, since the earlier one has been sent.
+  await show(false)
+  Object.assign(sessionStorage, kept)
+  model.text = ''
+  await show(true)
+  await expect.element(notice).toHaveTextContent(/Somebody has saved this text[^.]*\.$/)
 })
 
 test('offline, pooled files show, and an edit keeps all markup and the URLs of the site', async () => {

@@ -19,14 +19,14 @@ interface KeptText {
  * when the same form opens. Without `about`, the screen identifies the form.
  *
  * If the form begins with another original by then, saving would replace that: the text is there only with an
- * `onNewer`, which tells the user.
+ * `onNewer`, which gets that original and tells the user.
  */
 export function useKeptText(
   name: string | undefined,
   read: () => string,
   write: (text: string) => void,
   about?: TextSubject,
-  onNewer?: () => void,
+  onNewer?: (newer: string) => void,
 ) {
   const { $qxNavigation: navigation, $qxOverlays: overlays, $qxSite: site } = useServices()
   const visit = inject(visitKey, undefined)
@@ -50,9 +50,9 @@ export function useKeptText(
     const kept: KeptText | null = JSON.parse(sessionStorage.getItem(key) ?? 'null')
     const isNewer = kept?.original !== original
     if (kept && kept.text !== original && (onNewer || !isNewer)) {
+      if (isNewer) onNewer?.(original)
       original = kept.original
       write(kept.text)
-      if (isNewer) onNewer?.()
     }
     document.addEventListener('visibilitychange', keep)
   })

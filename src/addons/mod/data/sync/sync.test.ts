@@ -349,6 +349,22 @@ test('an edit that keeps a picture which somebody else has removed arrives witho
   expect(await entriesOnSite('Eel')).toHaveLength(1)
 })
 
+test('after an edit, the copy of a file that it has kept counts as current', async () => {
+  await becomeTeacher()
+  const { $qxaModData: databases, $qxFilepool: pool } = app.qx
+  const listFiles = async () => {
+    const { contents } = await databases.getEntry(1, frog, { cache: 'never' })
+    return contents.find(({ fieldid }) => fieldid === fieldIds.photo)?.files?.slice(0, 1) ?? []
+  }
+  const files = await listFiles()
+  const { siteId } = target()
+  await pool.downloadCurrent(siteId, files[0])
+  await edit(frog, 'Eel', { fieldid: fieldIds.photo, subfield: 'file', files })
+  const [{ fileurl = '', timemodified }] = await listFiles()
+  expect(timemodified).toBeGreaterThan(files[0].timemodified ?? 0)
+  expect(await pool.getFileStateByUrl(siteId, fileurl, timemodified)).toBe('downloaded')
+})
+
 test('a picture that somebody else adds is not taken for part of an earlier edit', async () => {
   await edit(tadpole, 'Eel', notes('Thin'))
   await offline(() => edit(tadpole, '<b>Eels', notes('Thin')))

@@ -57,15 +57,16 @@ export async function hasFiles(
     !!file.filesize && (sizeOf(saved) ?? file.filesize) !== file.filesize
   if (pairs.some(hasOtherSize)) return false
   const site = await qx.$qxSitesManager.getSite(siteId)
-  const picked = pairs.filter(({ saved }) => !isKept(saved))
+  const isCompared = ({ file, saved }: Pair) =>
+    !isKept(saved) && site.canDownloadFiles() && !(file.filesize && file.filesize > hashedLength)
   const isSame = async ({ file, saved }: Pair) => {
-    const isLarge = !!file.filesize && file.filesize > hashedLength
-    if (isLarge || !site.canDownloadFiles()) return true
     const uri = await qx.$qxFilepool.downloadCurrent(siteId, file).catch(ignoreLost)
     return !uri || (await digestOf(await qx.$qxFS.getFile(uri))) === saved.digest
   }
-  if ((await Promise.all(picked.map(isSame))).includes(false)) return false
-  await settle(qx, siteId, picked)
+  if ((await Promise.all(pairs.filter(isCompared).map(isSame))).includes(false)) return false
+  // The comparison has downloaded the current version of the others.
+  const uncompared = pairs.filter((each) => !isCompared(each))
+  await settle(qx, siteId, uncompared)
   return true
 }
 
