@@ -378,7 +378,8 @@ test('what was added to a waiting reply outlasts a discarded tab, also if the re
   app.goOnline()
   await openDiscussion(temperatures)
   await expect.poll(() => postsOnSite('Ice today')).toHaveLength(1)
-  await expect.element(button('Edit')).not.toBeInTheDocument()
+  // One for the post, and one for the reply that has arrived.
+  await expect.poll(() => button('Reply').elements()).toHaveLength(2)
   await button('Reply').first().click()
   await expect.element(field('Message')).toHaveTextContent('Ice today, and fog')
 })
