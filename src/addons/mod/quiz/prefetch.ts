@@ -94,15 +94,16 @@ export class QuizPrefetch extends ActivityPrefetch {
   }
 
   async #readLastAttempt(quiz: QuizRecord, siteId: string) {
-    const [{ rules, attempts }] = await Promise.all([
-      this.#fetchOverview(quiz.id, siteId),
-      this.#fetchGrades(quiz, siteId).catch(ignore('read the results')),
-    ])
+    const grading = this.#fetchGrades(quiz, siteId).catch(ignore('read the results'))
+    const { rules, attempts } = await this.#fetchOverview(quiz.id, siteId)
     const attempt = attempts.at(-1)
-    if (!attempt) return { attempts, questions: [] }
-    const request = { quiz, rules, attempt, siteId }
-    const { preflight } = await gatherPreflightData(this.qx, request)
-    return { attempts, questions: await this.#readAttempt(quiz, attempt, preflight, siteId) }
+    let questions: QuizQuestion[] = []
+    if (attempt) {
+      const { preflight } = await gatherPreflightData(this.qx, { quiz, rules, attempt, siteId })
+      questions = await this.#readAttempt(quiz, attempt, preflight, siteId)
+    }
+    await grading
+    return { attempts, questions }
   }
 
   protected async fetch(at: Place, single: SingleDownload) {

@@ -135,20 +135,20 @@ export class Preflight {
 }
 
 /**
- * The preflight data for a download or a synchronisation, and the attempt, which is started when there is none.
- * Given a `title` for the modal it may ask the user, otherwise it takes only what the device holds.
+ * The preflight data for a download or a synchronisation, and the attempt, which is started when there is none, with
+ * its current page if that was read. Given a `title` for the modal it may ask the user, otherwise it takes only what
+ * the device holds.
  */
 export async function gatherPreflightData(
   qx: Services,
   subject: PreflightRequest,
   title?: string,
-): Promise<{ preflight: PreflightData; attempt: Attempt }> {
+): Promise<OpenedAttempt & { preflight: PreflightData }> {
   const request = { ...subject, prefetch: true }
   if (title) {
     const preflight = new Preflight(qx, title)
     await preflight.ask(request)
-    const { attempt } = await preflight.checkPreflightData(request)
-    return { preflight: preflight.data, attempt }
+    return { preflight: preflight.data, ...(await preflight.checkPreflightData(request)) }
   }
   const { quiz, rules, attempt, siteId } = request
   const data: PreflightData = {}

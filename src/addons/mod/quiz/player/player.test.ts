@@ -118,6 +118,17 @@ test.each([
   expect(await app.qx.$qxaModQuizOffline.getAllAttempts()).toEqual([])
 })
 
+test('after a "Next" that never arrived, the answers are sent although their page cannot be read', async () => {
+  await start(modules.cell)
+  await type(2, 'chlorophyll')
+  await practiceSite.fault({ on: process, status: 502, times: 1 })
+  await press('Next', 'OK')
+  await practiceSite.fault({ on: readPage, status: 502 })
+  await press('Next')
+  await see(/^Your answers are saved/)
+  expect((await attemptOnSite()).responses[1]).toEqual({ answer: 'chlorophyll' })
+})
+
 test('a page outlasts a restart in which the site had not answered, also without offline attempts', async () => {
   await start(modules.cell)
   await type(2, 'chlorophyll')
@@ -157,6 +168,20 @@ test('an attempt that had to go on on the device is handed in at once when the s
   await press('Open the navigation panel', 'Finish attempt…')
   await submit(app)
   expect(ended).toHaveBeenCalledWith(expect.objectContaining({ synced: true }))
+})
+
+test('an attempt that another device has finished does not open, although its answers wait here', async () => {
+  await start(modules.cell)
+  await type(2, 'chlorophyll')
+  await expect.poll(keptAnswers).toHaveProperty('q1:2_answer')
+  await practiceSite.fault({ on: process, status: 502 })
+  await app.restart()
+  await app.openActivity(modules.cell)
+  await see('Continue the last attempt')
+  await practiceSite.change({ quizAttempts: { 1: { state: 'finished', timefinish: 1 } } })
+  await press('Continue the last attempt')
+  await see(/^Your offline attempt was discarded.*“chlorophyll”$/)
+  await waitForState(app.qx, 'site.mod_quiz')
 })
 
 test('who has handed in reads that, although the list of attempts cannot be loaded', async () => {
@@ -526,6 +551,17 @@ test('what was answered in time arrives, although the connection was lost when t
     sumgrades: 1,
   })
   await expect.element(notice).not.toBeInTheDocument()
+})
+
+test('who presses "Next" just before the time is up reads nothing of a page that does not load', async () => {
+  await startTimed()
+  await practiceSite.fault({ on: readPage, delay: 3000, status: 502, times: 1 })
+  await press('Next')
+  await expect.poll(() => practiceSite.requests(process)).toHaveLength(1)
+  await ageAttempt(301)
+  app.passTime(302)
+  await waitForState(app.qx, 'site.mod_quiz-review')
+  expect(page.getByRole('alertdialog').query()).toBeNull()
 })
 
 test('a correction of a page that was saved already counts, though the page cannot be read when the time is up', async () => {

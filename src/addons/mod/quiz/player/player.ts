@@ -6,6 +6,7 @@ import type { Popup } from '@/core/ui/overlays/popup'
 import { forDisplay, textOfFailure, toWriteFailure } from '@/core/util/failures'
 import { limitTo, promiseWorks } from '@/core/util/promises'
 import { isEmpty } from '@/core/util/records'
+import { qxCoreDontShowError } from '@/core/constants'
 import { siteTime } from '@/core/sites/time'
 import { hasOnlySummary, isAttemptFinished, isNavigationSequential, timeLeftIn } from '../attempts'
 import { qxaModQuizEventAttemptFinished, summaryPage } from '../constants'
@@ -128,7 +129,11 @@ export class Player {
       if (isAttemptFinished(attempt.state)) return false
       const isOverdue = hasOnlySummary(attempt)
       const notice = isSaved ? 'qxa.mod_quiz.errornextpage' : undefined
-      const fail = (failure: unknown) => Promise.reject(this.#explain(failure, notice))
+      // Once the time is up, the attempt is handed in, and nobody needs another page.
+      const fail = (failure: unknown) =>
+        Promise.reject(
+          this.state.isHandingIn ? qxCoreDontShowError : this.#explain(failure, notice),
+        )
       const show = () => this.#show(session, isOverdue ? summaryPage : page).catch(fail)
       return (isSaved || isOverdue) && this.#works(show, readFailure)
     })

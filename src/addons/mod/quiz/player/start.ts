@@ -1,5 +1,6 @@
 import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
+import type { Reading } from '@/core/components/course/activity/service'
 import { noteSiteTime } from '@/core/sites/time'
 import { qxCoreDontShowError, qxCoreNotDownloaded } from '@/core/constants'
 import { promiseWorks } from '@/core/util/promises'
@@ -31,9 +32,12 @@ export async function readStart(qx: Services, { courseid, quizid }: PlayerParams
   const quiz = await quizzes.getQuizById(courseid, quizid, { siteId, cache: 'at-once' })
   const offline = await isPlayedOffline(qx, quiz, siteId)
   const how = readingFor(offline, siteId)
+  // Answers of a quiz that is played on the site wait here only after a failure, and another device may have
+  // ended their attempt since.
+  const latest: Reading = offline && !isQuizOffline(quiz) ? { siteId, cache: 'fallback' } : how
   const [access, attempts, quizSyncTime] = await Promise.all([
     quizzes.getQuizAccessInformation(quiz.id, how),
-    quizzes.getUserAttempts(quiz.id, how),
+    quizzes.getUserAttempts(quiz.id, latest),
     sync.getSyncTime(quiz.id, siteId),
   ])
   const unfinished = findUnfinished(await device.loadFinishedOfflineData(attempts, siteId))

@@ -35,6 +35,8 @@ export interface Outcome<T> {
 export class PageSubmissions {
   /** The submissions as the site got them. Each may have increased the sequence checks of its questions. */
   readonly #submitted: Answers[] = []
+  /** Whether the site has taken a submission, so that the sequence checks of the page are outdated. */
+  #isTaken = false
   /** Questions that were read again after the page, whose new sequence checks the answers may take. */
   readonly #steps = new Map<number, QuizQuestion>()
   /** The latest answers that the site is known to have. Submitted again too late, they are not lost. */
@@ -71,7 +73,7 @@ export class PageSubmissions {
       this.noteArrived(answers)
     }
     try {
-      const { outdated } = await this.#sendValid(answers, sendInTime)
+      const { outdated } = await this.#sendValid(answers, sendInTime, length > 0)
       if (!isOvertaken()) return outdated
     } catch (failure) {
       if (!isOvertaken()) throw failure
@@ -93,9 +95,12 @@ export class PageSubmissions {
     const note = async (valid: Answers) => {
       const sent = await this.#asSent(valid)
       this.#submitted.push(sent)
-      return send(valid, sent)
+      const result = await send(valid, sent)
+      this.#isTaken = true
+      return result
     }
-    return this.#sendValid(answers, note, isUp)
+    // After a submission without a reply, which mostly never arrived, the answers are sent as they are.
+    return this.#sendValid(answers, note, this.#isTaken, isUp)
   }
 
   /**
@@ -146,12 +151,13 @@ export class PageSubmissions {
   async #sendValid<T>(
     answers: Answers,
     send: (valid: Answers) => Promise<T>,
+    isOutdated: boolean,
     isUp = false,
   ): Promise<Outcome<T>> {
     // Reads the page for its current draft areas: old ones are deleted after some days, and files may have
     // been added in a browser. Not when the time is up: the read could make the site end the attempt.
     const groups = [...classifyAnswersInQuestions(answers).values()]
-    const mayDiffer = this.#submitted.length || groups.some((group) => areasOf(group).length)
+    const mayDiffer = isOutdated || groups.some((group) => areasOf(group).length)
     if (!isUp && groups.length && mayDiffer) await lookUp(this.#updateSteps(answers))
     const first = this.#atLatestSteps(answers)
     try {

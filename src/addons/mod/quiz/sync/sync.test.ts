@@ -73,6 +73,18 @@ test('an attempt that the site refuses keeps waiting, and the user is told why',
   ])
 })
 
+test('an attempt that ends after it was listed is given up at once, not called waiting', async () => {
+  await answerOffline(false, { 'q1:1_answer': '1789', 'q1:1_:sequencecheck': '0' })
+  const readPage = 'mod_quiz_get_attempt_data'
+  const { length } = await practiceSite.requests(readPage)
+  await practiceSite.fault({ on: readPage, hold: true })
+  const syncing = sync()
+  await expect.poll(() => practiceSite.requests(readPage)).toHaveLength(length + 1)
+  await practiceSite.change({ quizAttempts: { 1: { state: 'finished' } } })
+  await practiceSite.clearFaults()
+  expect((await syncing).warnings).toEqual([expect.stringContaining('was discarded')])
+})
+
 test('an answer that is changed after a lost reply is still sent', async () => {
   const session = await answerOffline(false)
   await practiceSite.fault({ on: process, lose: true, times: 1 })

@@ -25,6 +25,7 @@ import { qxaModQuizComponent, qxaModQuizEventAutomSynced, qxaModQuizSyncTime } f
 import { hasArrived } from './outcome'
 import type { WaitingAttempt } from './offline'
 import { gatherPreflightData } from '../accessrules/preflight'
+import type { PreflightData } from '../online'
 import {
   ATTEMPT_FINISHED,
   ATTEMPT_OVERDUE,
@@ -75,7 +76,11 @@ export class QuizSync extends ActivitySync<QuizItem, Outcome> {
   }
 
   /** Sends the quiz's newest offline attempt; an older one waits for the next run. */
-  protected async work({ instance, courseid }: QuizItem, run: SyncRun, mayAsk: boolean) {
+  protected async work(
+    { instance, courseid }: QuizItem,
+    run: SyncRun,
+    mayAsk: boolean,
+  ): Promise<Outcome> {
     const { $qxaModQuiz: quizzes, $qxaModQuizPrefetchHandler: download } = this.qx
     const { siteId } = run
     const waiting = (await this.#offline.getQuizAttempts(instance, siteId)).at(-1)
@@ -103,17 +108,20 @@ export class QuizSync extends ActivitySync<QuizItem, Outcome> {
     const sends = isOpen && (groups.size > 0 || waiting.finished)
     const isDone = !isOpen && (await this.#hasArrived(quiz, waiting, attempt, siteId))
     if (!isOpen && !isDone) await this.#warn(run, 'warningattemptfinished', groups)
-    /** A refusal may be due to the quiz, or to a missing password. So the attempt waits. */
-    const tellRefusal = async (failure: unknown): Promise<never> => {
+    let sent: { state: string; preflight: PreflightData } | undefined
+    try {
+      if (sends) sent = await this.#send({ quiz, access, waiting, attempt, groups }, run, mayAsk)
+    } catch (failure) {
+      if (!isRefusal(failure)) throw failure
+      // The attempt may have ended since it was listed, as when its time has run out.
+      const latest = await quizzes.getUserAttempts(instance, fresh)
+      if (isAttemptFinished(latest.find(({ id }) => id === waiting.id)?.state))
+        return this.work({ instance, courseid }, run, mayAsk)
+      // A refusal may be due to the quiz, or to a missing password. So the attempt waits.
       const place = this.#offline.placeOf(waiting)
-      if (isRefusal(failure)) {
-        await this.warnOfWaiting(textOfFailure(failure), run, courseid, place)
-      }
-      return Promise.reject(failure)
+      await this.warnOfWaiting(textOfFailure(failure), run, courseid, place)
+      throw failure
     }
-    const sent = sends
-      ? await this.#send({ quiz, access, waiting, attempt, groups }, run, mayAsk).catch(tellRefusal)
-      : undefined
 
     run.changed()
     await this.#invalidateAll(quiz, attempts.at(-1)?.id, siteId)
@@ -152,12 +160,14 @@ export class QuizSync extends ActivitySync<QuizItem, Outcome> {
     const { activerulenames: rules } = await access
     const title = mayAsk ? 'qx.settings.synchronization' : undefined
     const request = { quiz, rules, attempt, siteId }
-    const { preflight } = await gatherPreflightData(this.qx, request, title)
+    const { preflight, page } = await gatherPreflightData(this.qx, request, title)
     const pages = getPagesFromLayoutAndQuestions(attempt.layout, groups)
+    const unread = page ? pages.filter((number) => number !== attempt.currentpage) : pages
     const isOverdue = attempt.state === ATTEMPT_OVERDUE
     const questions = isOverdue
       ? bySlot(await quizzes.getAttemptSummary(attempt.id, preflight, fresh))
-      : await quizzes.getAllQuestionsData(quiz, attempt, preflight, pages, fresh)
+      : await quizzes.getAllQuestionsData(quiz, attempt, preflight, unread, fresh)
+    for (const question of page?.questions ?? []) questions.set(question.slot, question)
 
     const kept = await this.#validateQuestions(questions, groups, waiting)
     const isWhole = kept.size === groups.size
