@@ -1,8 +1,10 @@
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import type { Services } from '@/kernel/services'
+import { within } from '@/core/util/promises'
 import { timestamp } from '@/core/util/times'
 import { bootForTest } from '@/testing/boot'
+import { waitLimit } from '@/testing/limits'
 import { makeMachine } from '@/testing/machine'
 import { practiceSite } from '@/testing/practice-site'
 import { button, openSignedIn, shownText } from '@/testing/screens'
@@ -91,6 +93,16 @@ test('a cancelled event says so when it is opened, and loses its reminder', asyn
   await shownText('Event 1').click()
   await expect.element(shownText(/^This event has been cancelled/)).toBeVisible()
   await expect.poll(reminders).not.toHaveProperty('Event 1')
+})
+
+test('on a silent site, an event opens as the list has shown it', async () => {
+  await signIn(qx)
+  const { $qxaCalendar: calendar } = qx
+  await practiceSite.change({ calendarEvents: [event(1, timestamp() + 600 * minute)] })
+  await calendar.getEvents()
+  await expect.poll(() => calendar.getEventFromLocalDb(1)).toMatchObject({ id: 1 })
+  await practiceSite.fault({ hold: true })
+  expect(await within(waitLimit, calendar.getEvent(1))).toMatchObject({ id: 1 })
 })
 
 test('without a connection a moved event keeps its new date, whatever old answers say', async () => {

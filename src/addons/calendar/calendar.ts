@@ -104,10 +104,11 @@ export class Calendar {
     return events
   }
 
-  /** Falls back to the stored copy when the site fails or no longer returns the event. */
+  /** Falls back to the stored copy when the site is silent, fails, or no longer returns the event. */
   async getEvent(id: number, refresh = false): Promise<StoredEvent> {
     const site = await this.#site()
-    const found = await this.#readEvent(site, id, refresh).catch(ignore('read the calendar event'))
+    const reading = site.inTime(this.#readEvent(site, id, refresh))
+    const found = await reading.catch(ignore('read the calendar event'))
     if (!found?.length) {
       const stored = await this.getEventFromLocalDb(id, site.getId())
       if (!found || !refresh || !site.isAnswering()) return stored

@@ -67,6 +67,8 @@ function viewSince(site: Site, since: string): Site {
   const id = `${accountIdOf(site.getId())}${separator}${since}`
   const own: Partial<Site> = {
     getId: () => id,
+    // A download needs the answer, however long that takes.
+    inTime: (read) => read,
     read: (method, data, preSets) =>
       site
         .read(method, data, { ...preSets, emergencyCache: false, since: Number(since) })

@@ -1,8 +1,10 @@
 import { expect, test } from 'vitest'
 import { setUpActivityTests } from '@/testing/activity'
+import { waitLimit } from '@/testing/limits'
 import { practiceSite } from '@/testing/practice-site'
 import { signIn } from '@/testing/signed-in'
 import { kelvraReleases } from '@/core/sites/wire'
+import { within } from '@/core/util/promises'
 import { readPostingOptions } from './groups'
 import { fieldNotes as separate, modules } from './testing'
 
@@ -26,6 +28,13 @@ test.each([
   await signIn(app.qx, given.user)
   const { groups, canPin } = await readPostingOptions(app.qx, given.forum)
   expect([groups?.map(({ id }) => id), canPin]).toEqual([given.ids, given.canPin])
+})
+
+test('on a silent site, the form for a discussion opens without the answer', async () => {
+  await signIn(app.qx, 'student')
+  await practiceSite.fault({ on: 'mod_forum_can_add_discussion', hold: true })
+  const opening = within(waitLimit, readPostingOptions(app.qx, visible))
+  expect(await opening).toMatchObject({ isUndecided: true, groups: [{ id: 1 }, { id: 2 }] })
 })
 
 test('while the site cannot tell who may post to all, no group is suggested', async () => {

@@ -32,12 +32,15 @@ interface Asking {
 export async function readPostingOptions(qx: Services, asking: Asking): Promise<PostingOptions> {
   const { $qxaModForum: forums, $qxGroups: groups } = qx
   const { forumid, cmid, siteId } = asking
+  const site = await qx.$qxSitesManager.getSite(siteId)
   const mode = await groups.getActivityGroupMode(cmid, siteId)
   const askForAll = async () =>
     (await forums.isCanAddDiscussionAvailable(siteId))
       ? lookUp(forums.canAddDiscussionToAll(forumid, { siteId }))
       : undefined
-  const answer = await askForAll().catch(ignore('ask who may post', () => 'undecided' as const))
+  const answer = await site
+    .inTime(askForAll())
+    .catch(ignore('ask who may post', () => 'undecided' as const))
   const toAll = answer === 'undecided' ? undefined : answer
   const rights = {
     mode,
@@ -61,8 +64,11 @@ async function filterGroups(qx: Services, allowed: GroupOption[], asking: Asking
   const { $qxaModForum: forums } = qx
   const { forumid, cid, siteId } = asking
   if (await forums.isCanAddDiscussionAvailable(siteId)) {
+    const site = await qx.$qxSitesManager.getSite(siteId)
     const ask = ({ id }: GroupOption) =>
-      forums.canAddDiscussion(forumid, id, { siteId }).catch(ignore('ask who may post'))
+      site
+        .inTime(forums.canAddDiscussion(forumid, id, { siteId }))
+        .catch(ignore('ask who may post'))
     const answers = await Promise.all(allowed.map(ask))
     return allowed.filter((_, index) => answers[index]?.status ?? true)
   }

@@ -1,6 +1,8 @@
 import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
+import { within } from '@/core/util/promises'
 import { setUpActivityTests } from '@/testing/activity'
+import { waitLimit } from '@/testing/limits'
 import { answerFileChooser } from '@/testing/picked-file'
 import { practiceSite } from '@/testing/practice-site'
 import { button, shownText, waitForState } from '@/testing/screens'
@@ -41,6 +43,13 @@ async function writeEntry(concept: string) {
   await field('Concept').fill(concept)
   await field('Definition').fill('A single cell.')
 }
+
+test('on a silent site, an entry can be written without the categories', async () => {
+  await open()
+  await practiceSite.fault({ on: 'mod_glossary_get_categories', hold: true })
+  const writing = writeEntry('Amoeba').then(() => true)
+  expect(await within(waitLimit, writing)).toBe(true)
+})
 
 test('a downloaded glossary is read in every mode, page by page, after a restart offline', async () => {
   const module = await app.findModule(moduleId)

@@ -28,7 +28,7 @@ export class ScormPrefetch extends ModulePrefetchHandler {
   }
 
   override async isDownloadable(at: Place) {
-    return (await this.getFiles(at)).length > 0
+    return getScormFileList(await this.#getScorm(at)).length > 0
   }
 
   override getFiles(at: Place) {

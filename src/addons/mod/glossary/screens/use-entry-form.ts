@@ -36,9 +36,8 @@ export function useEntryForm({ courseid, cmid, glossaryid, glossary, entry: edit
       await editing.hold(sync, { instance: glossaryid, userid }, { onSent: restore })
       await restore()
     }
-    const all = await qx.$qxaModGlossary
-      .getAllCategories(glossaryid)
-      .catch(ignore('read the categories'))
+    const reading = qx.$qxaModGlossary.getAllCategories(glossaryid)
+    const all = await qx.$qxSite.inTime(reading).catch(ignore('read the categories'))
     const chosen = storedCategories.split(',')
     return all?.map(({ id, name }) => {
       return { id, name: qx.$qxText.plain(name), selected: chosen.includes(String(id)) }

@@ -106,17 +106,22 @@ test('a silent site keeps no screen with waiting work closed', async () => {
 })
 
 test.each([
-  ['always', 'read', 1],
-  ['unfound', 'find', 1],
-  ['unfound', 'read', 0],
-  ['never', 'find', 0],
-] as const)('retry "%s" after a failed %s: %i more', async (retry, step, retries) => {
-  const failing = vi.fn().mockRejectedValueOnce('Gone').mockResolvedValue({ id: 1 })
-  const { activity, invalidate, logView } = await openIndex({ retry, [step]: failing })
-  expect(invalidate).toHaveBeenCalledTimes(retries)
-  expect(logView).toHaveBeenCalledTimes(retries)
-  expect(!activity.retry).toBe(!!retries)
-})
+  ['always', 'read', 1, 'answering'],
+  ['always', 'read', 0, 'silent'],
+  ['unfound', 'find', 1, 'answering'],
+  ['unfound', 'read', 0, 'answering'],
+  ['never', 'find', 0, 'answering'],
+] as const)(
+  'retry "%s" after a failed %s: %i more while the site is %s',
+  async (retry, step, retries, is) => {
+    vi.spyOn(app.qx.$qxWS, 'isSilent').mockReturnValue(is === 'silent')
+    const failing = vi.fn().mockRejectedValueOnce('Gone').mockResolvedValue({ id: 1 })
+    const { activity, invalidate, logView } = await openIndex({ retry, [step]: failing })
+    expect(invalidate).toHaveBeenCalledTimes(retries)
+    expect(logView).toHaveBeenCalledTimes(retries)
+    expect(!activity.retry).toBe(!!retries)
+  },
+)
 
 test('a screen whose activity a teacher has deleted says so, and its course no longer lists it', async () => {
   const { $qxCourse: courses } = app.qx

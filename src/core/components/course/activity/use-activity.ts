@@ -111,7 +111,9 @@ export function useActivity<T extends ActivityRecord, D, Item extends SyncItem, 
     const isLatest = latest.begin()
     return fetchData({ sync: true }, isLatest).catch((error) => {
       const retries = retry === 'always' || (retry === 'unfound' && !instance.value)
-      if (!retries || !isLatest()) throw error
+      // While the site is silent, the user would only wait twice as long for the same message.
+      const isSilent = qx.$qxWS.isSilent(qx.$qxSite.getURL() ?? '')
+      if (!retries || isSilent || !isLatest()) throw error
       return fetchData({ invalidate: true, sync: true }, isLatest)
     })
   }

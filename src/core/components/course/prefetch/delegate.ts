@@ -15,7 +15,7 @@ import { qxFilepoolPackagesStore } from '@/core/filepool/records'
 import { HandlerRegistry } from '@/core/sites/handler-registry'
 import type { Site } from '@/core/sites/site'
 import { InFlight } from '@/core/util/in-flight'
-import { settleAll } from '@/core/util/promises'
+import { promiseFails, settleAll } from '@/core/util/promises'
 import { addDownloadSizes, type DownloadSize } from '@/core/util/sizes'
 import { completeDownloads, IncompleteDownload } from '../section-downloads'
 import { getSectionsModules } from '../sections'
@@ -130,6 +130,9 @@ export class CoursePrefetchDelegate extends HandlerRegistry<ModulePrefetchHandle
     const statuses = packages.map(async (found) => {
       const { at, cache } = found
       const cached = !refresh && cache.fresh('status')
+      // While nobody knows whether a module can be downloaded, it counts as missing: its download says why.
+      const isUndecided = !cached && (await promiseFails(found.mayDownload()))
+      if (isUndecided) return { module: at.module, status: qxCoreNotDownloaded } as const
       const status = cached
         ? found.adjust(cached, restoreDownloads, !!updates && updates[at.module.id] !== false)
         : await found.getStatus({ updates })
@@ -237,7 +240,7 @@ export class CoursePrefetchDelegate extends HandlerRegistry<ModulePrefetchHandle
       const download = async (found: ModulePackage) => {
         const { module } = found.at
         try {
-          if (await found.isDownloadable()) await found.handler.prefetch(found.at)
+          if (await found.mayDownload()) await found.handler.prefetch(found.at)
         } catch (reason) {
           // No failure: this run has joined a download whose question the user has declined.
           if (reason === qxCoreDontShowError) return

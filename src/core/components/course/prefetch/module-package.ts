@@ -9,6 +9,7 @@ import {
   type PackageStatus,
 } from '@/core/constants'
 import { qxCoreEventSectionStatusChanged } from '@/core/events'
+import { orNone } from '@/core/util/failures'
 import type { DownloadSize } from '@/core/util/sizes'
 import type { Place } from '../types'
 import type { ModulePrefetchHandler, PackageVersion } from './handler'
@@ -47,16 +48,16 @@ export class ModulePackage {
   ) {}
 
   /** Whether the module can be downloaded. False if its handler fails, which is asked again next time. */
-  async isDownloadable(): Promise<boolean> {
+  isDownloadable(): Promise<boolean> {
+    return this.mayDownload().catch(ignore('ask whether a module can be downloaded', () => false))
+  }
+
+  /** Like `isDownloadable`, but rejects while nobody knows, as after a passing failure. */
+  mayDownload(): Promise<boolean> {
     const { at, cache, handler } = this
-    try {
-      return (
-        cache.fresh('downloadable') ?? cache.set('downloadable', await handler.isDownloadable(at))
-      )
-    } catch (failure) {
-      ignore('ask whether a module can be downloaded')(failure)
-      return false
-    }
+    const ask = async () =>
+      cache.fresh('downloadable') ?? cache.set('downloadable', await handler.isDownloadable(at))
+    return orNone(ask(), false)
   }
 
   /**

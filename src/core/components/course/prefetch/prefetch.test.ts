@@ -330,6 +330,24 @@ test('restricted modules and types without a handler do not count for a section'
   expect(result).toMatchObject({ status: 'notdownloadable', total: 0 })
 })
 
+test.each([
+  ['quiz', 1132],
+  ['scorm', 122],
+])('a %s whose list could not be read is not left out of a download silently', async (type, id) => {
+  await start()
+  const module = await qx.$qxCourse.getModule(id, biologyId)
+  await practiceSite.fault({ on: `mod_${type}_get_${type}`, status: 502 })
+  expect(await registry.getModulesStatus(13, [module], biologyId)).toMatchObject({
+    notdownloaded: [{ id }],
+  })
+  await expect(registry.prefetchAll('all', [module], biologyId)).rejects.toMatchObject({
+    missing: [{ name: module.name }],
+  })
+  await practiceSite.clearFaults()
+  await registry.prefetchAll('all', [module], biologyId)
+  expect(await registry.getModuleStatus(module, biologyId)).toBe('downloaded')
+})
+
 test('a module of unknown size makes the sum incomplete', async () => {
   await start()
   const pages = await readPages()
