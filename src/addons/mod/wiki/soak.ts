@@ -109,7 +109,7 @@ const pages: SoakKind<Page> = {
           content.includes(mark) ||
           (isSameSubwiki(idsOf(subwiki), data.ids) &&
             stripUnicode(title) === stripUnicode(data.title) &&
-            isSamePage(content, data.content ?? '')),
+            isSamePage(stripUnicode(content), stripUnicode(data.content ?? ''))),
       ),
     ),
 }
