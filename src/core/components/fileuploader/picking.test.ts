@@ -181,7 +181,8 @@ test('a photo, an audio and a video recording become attachments', async () => {
     await click('Add file')
     await click(kind)
     await click(`Record ${kind.toLowerCase()}`)
-    await expect.element(page.getByRole('timer')).not.toHaveTextContent('00:00:00')
+    // Sound reaches the recorder late on a busy machine.
+    await expect.element(page.getByRole('timer')).not.toHaveTextContent(/00:00:0[0-2]/)
     await click('Stop recording')
     await click('Done')
   }
