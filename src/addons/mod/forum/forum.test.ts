@@ -325,6 +325,15 @@ test('what was just posted shows before the site lists it, without a connection,
   await expect.poll(() => reply.elements()).toHaveLength(1)
 })
 
+/** Writes the reply "Ice today" offline, and opens it again. */
+async function editWaitingReply() {
+  await openDiscussion(temperatures)
+  await button('Reply').click()
+  app.goOffline()
+  await post({ message: 'Ice today' })
+  await button('Edit').click()
+}
+
 test('a waiting reply is held while it is edited, and sent by "Synchronize now"', async () => {
   await openDiscussion(temperatures)
   await button('Reply').click()
@@ -351,11 +360,7 @@ test('a waiting reply is held while it is edited, and sent by "Synchronize now"'
 })
 
 test('a waiting reply that is being changed stays on the screen when another window sends it', async () => {
-  await openDiscussion(temperatures)
-  await button('Reply').click()
-  app.goOffline()
-  await post({ message: 'Ice today' })
-  await button('Edit').click()
+  await editWaitingReply()
   await write({ message: 'An hour of work' })
   app.goOnline()
   const item = { instance: 2, userid: 3, discussionid: temperatures }
@@ -368,11 +373,7 @@ test('a waiting reply that is being changed stays on the screen when another win
 })
 
 test('what was added to a waiting reply outlasts a discarded tab, also if the reply is sent meanwhile', async () => {
-  await openDiscussion(temperatures)
-  await button('Reply').click()
-  app.goOffline()
-  await post({ message: 'Ice today' })
-  await button('Edit').click()
+  await editWaitingReply()
   await write({ message: 'Ice today, and fog' })
   await app.discardTab()
   app.goOnline()
@@ -405,11 +406,7 @@ test('a waiting reply counts in the list, and is discarded with its files', asyn
 })
 
 test('"Discard" deletes nothing that another window has saved since the form was filled', async () => {
-  await openDiscussion(temperatures)
-  await button('Reply').click()
-  app.goOffline()
-  await post({ message: 'Ice today' })
-  await button('Edit').click()
+  await editWaitingReply()
   await expect.element(button('Discard')).toBeVisible()
   const { replies } = app.qx.$qxaModForumOffline
   await replies.put({ ...(await replies.list())[0], message: 'An hour of work' })

@@ -155,12 +155,17 @@ test('a correction of a page that was saved already outlasts a restart', async (
   expect((await attemptOnSite()).responses[1]).toEqual({ answer: 'chlorophyll' })
 })
 
-test('an attempt that had to go on on the device is handed in at once when the site answers', async () => {
+/** Restarts the application with an answer that only the device has, since the site takes none. */
+async function restartWithUnsentAnswer() {
   await start(modules.cell)
   await type(2, 'chlorophyll')
   await expect.poll(keptAnswers).toHaveProperty('q1:2_answer')
   await practiceSite.fault({ on: process, status: 502 })
   await app.restart()
+}
+
+test('an attempt that had to go on on the device is handed in at once when the site answers', async () => {
+  await restartWithUnsentAnswer()
   const ended = vi.fn()
   app.qx.$qxEvents.on(qxaModQuizEventAttemptFinished, ended)
   await start(modules.cell, 'Continue the last attempt')
@@ -171,11 +176,7 @@ test('an attempt that had to go on on the device is handed in at once when the s
 })
 
 test('an attempt that another device has finished does not open, although its answers wait here', async () => {
-  await start(modules.cell)
-  await type(2, 'chlorophyll')
-  await expect.poll(keptAnswers).toHaveProperty('q1:2_answer')
-  await practiceSite.fault({ on: process, status: 502 })
-  await app.restart()
+  await restartWithUnsentAnswer()
   await app.openActivity(modules.cell)
   await see('Continue the last attempt')
   await practiceSite.change({ quizAttempts: { 1: { state: 'finished', timefinish: 1 } } })
