@@ -56,6 +56,13 @@ export async function orNone<T>(read: Promise<T>, none: T): Promise<T> {
   }
 }
 
+/** For a read that work needs before it is sent. If the site refuses the read, that refuses no work: it waits. */
+export function waitIfRefused<T>(read: Promise<T>): Promise<T> {
+  return read.catch((error) =>
+    Promise.reject(isRefusal(error) ? ({ error, wserror: false } satisfies WriteFailure) : error),
+  )
+}
+
 /** A read that only names or shows something: the rest goes on without it. Nothing may be sent by its result. */
 export function forDisplay<T>(attempt: string, read: Promise<T>): Promise<T | undefined> {
   return read.catch(ignore(attempt))

@@ -3,7 +3,7 @@ import { settleCopies } from '@/core/components/course/activity/sync/file-identi
 import { refuseForNewer } from '@/core/components/course/activity/sync/save'
 import type { Attachment } from '@/core/files/attachments'
 import { qxWSTimeout } from '@/core/sites/calls/web-services'
-import { isRefusal, orNone, refuseWrite, toWriteFailure } from '@/core/util/failures'
+import { isRefusal, orNone, refuseWrite, toWriteFailure, waitIfRefused } from '@/core/util/failures'
 import { settleAll } from '@/core/util/promises'
 import { isSameJson } from '@/core/util/records'
 import {
@@ -219,9 +219,8 @@ export class SubmissionSender {
   async #read({ waiting, isOpen }: Outgoing, filter?: boolean) {
     const { qx, assign, siteId } = this
     const { userid } = waiting
-    const reading = qx.$qxaModAssign
-      .getSubmissionStatus(assign.id, userid, { siteId, cache: 'never', filter })
-      .catch((error) => Promise.reject(isRefusal(error) ? { error, wserror: false } : error))
+    const how = { siteId, cache: 'never', filter } as const
+    const reading = waitIfRefused(qx.$qxaModAssign.getSubmissionStatus(assign.id, userid, how))
     const site = await qx.$qxSitesManager.getSite(siteId)
     const status = await orNone(isOpen ? site.inTime(reading) : reading, {})
     this.current = withPlugins(assign, shownSubmissionOf(assign, status))

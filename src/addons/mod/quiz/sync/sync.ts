@@ -53,6 +53,17 @@ interface Sending {
   groups: AnswerGroups
 }
 
+/** An attempt that a run has dealt with, so that it can leave the device. */
+interface Concluded {
+  quiz: QuizRecord
+  waiting: WaitingAttempt
+  attempt?: Attempt
+  /** The attempt's new state on the site, if this run has sent it. */
+  sent?: { state: string; preflight: PreflightData }
+  /** Whether the site has the answers now, which the download lacks. */
+  isOnSite: boolean
+}
+
 /**
  * Sends offline attempts. Answers are discarded only when their attempt has been closed, or their question
  * answered or changed, on the site, and always with a warning. A failed or refused call discards nothing.
@@ -81,7 +92,7 @@ export class QuizSync extends ActivitySync<QuizItem, Outcome> {
     run: SyncRun,
     mayAsk: boolean,
   ): Promise<Outcome> {
-    const { $qxaModQuiz: quizzes, $qxaModQuizPrefetchHandler: download } = this.qx
+    const { $qxaModQuiz: quizzes } = this.qx
     const { siteId } = run
     const waiting = (await this.#offline.getQuizAttempts(instance, siteId)).at(-1)
     if (!waiting) {
@@ -108,7 +119,7 @@ export class QuizSync extends ActivitySync<QuizItem, Outcome> {
     const sends = isOpen && (groups.size > 0 || waiting.finished)
     const isDone = !isOpen && (await this.#hasArrived(quiz, waiting, attempt, siteId))
     if (!isOpen && !isDone) await this.#warn(run, 'warningattemptfinished', groups)
-    let sent: { state: string; preflight: PreflightData } | undefined
+    let sent: Concluded['sent']
     try {
       if (sends) sent = await this.#send({ quiz, access, waiting, attempt, groups }, run, mayAsk)
     } catch (failure) {
@@ -125,24 +136,7 @@ export class QuizSync extends ActivitySync<QuizItem, Outcome> {
 
     run.changed()
     await this.#invalidateAll(quiz, attempts.at(-1)?.id, siteId)
-    const isMovedOn = sends || isDone
-    const wasDownloaded = isMovedOn && (await download.withdraw(quiz, siteId))
-    await this.#offline.removeAttemptAndAnswers(waiting.id, siteId)
-    // Only after the removal: in a sequential quiz this call locks the earlier pages, and a run that is
-    // repeated after a crash could not read them.
-    const logging = settleAll([
-      sent &&
-        !isAttemptFinished(sent.state) &&
-        quizzes.logViewAttempt(waiting.id, waiting.currentpage, sent.preflight, siteId),
-    ])
-    // The attempt continues on the page that the site knows, which may have missed the latest one.
-    if (attempt?.currentpage !== waiting.currentpage) await logging
-    if (isMovedOn && isQuizOffline(quiz)) {
-      await logging
-      await download
-        .prefetchQuizAndLastAttempt(quiz, wasDownloaded, siteId)
-        .catch(ignore('download the quiz'))
-    }
+    await this.#remove({ quiz, waiting, attempt, sent, isOnSite: sends || isDone }, siteId)
     return { attemptFinished: isDone || isAttemptFinished(sent?.state) }
   }
 
@@ -189,6 +183,28 @@ export class QuizSync extends ActivitySync<QuizItem, Outcome> {
     }
     if (isLate) await this.#warn(run, 'erroranswerslate', kept)
     return { state, preflight }
+  }
+
+  /** Removes the attempt from the device, and brings the quiz's download up to date. */
+  async #remove({ quiz, waiting, attempt, sent, isOnSite }: Concluded, siteId: string) {
+    const { $qxaModQuiz: quizzes, $qxaModQuizPrefetchHandler: download } = this.qx
+    const wasDownloaded = isOnSite && (await download.withdraw(quiz, siteId))
+    await this.#offline.removeAttemptAndAnswers(waiting.id, siteId)
+    // Only after the removal: in a sequential quiz this call locks the earlier pages, and a run that is
+    // repeated after a crash could not read them.
+    const logging = settleAll([
+      sent &&
+        !isAttemptFinished(sent.state) &&
+        quizzes.logViewAttempt(waiting.id, waiting.currentpage, sent.preflight, siteId),
+    ])
+    // The attempt continues on the page that the site knows, which may have missed the latest one.
+    if (attempt?.currentpage !== waiting.currentpage) await logging
+    if (isOnSite && isQuizOffline(quiz)) {
+      await logging
+      await download
+        .prefetchQuizAndLastAttempt(quiz, wasDownloaded, siteId)
+        .catch(ignore('download the quiz'))
+    }
   }
 
   /** The groups whose sequence check is still valid. Rejects when a question's type is not supported. */

@@ -6,12 +6,11 @@ import { ActivitySync, type Synced } from '@/core/components/course/activity/syn
 import { escapeHTML, toPlainLines, wordsOf } from '@/core/text/markup'
 import {
   failWrite,
-  isRefusal,
   isWriteFailure,
   lookUp,
   refuseWrite,
   textOfFailure,
-  type WriteFailure,
+  waitIfRefused,
 } from '@/core/util/failures'
 import { uniqueArray } from '@/core/util/records'
 import { qxaModWikiComponent } from '../constants'
@@ -202,13 +201,8 @@ export class WikiSync extends ActivitySync<SubwikiItem, PageOutcomes> {
     const pageid = listed.find(({ title }) => titles.some((typed) => isSameTitle(title, typed)))?.id
     if (!pageid || !(await wikis.getPageContents(pageid, how)).caneditpage) return []
     // Since the user may edit the page, a refusal means that somebody else has locked it: try again later.
-    const { content = '' } = await wikis
-      .getPageForEditing(pageid, { siteId })
-      .catch((error) =>
-        Promise.reject(
-          isRefusal(error) ? ({ error, wserror: false } satisfies WriteFailure) : error,
-        ),
-      )
+    const reading = wikis.getPageForEditing(pageid, { siteId })
+    const { content = '' } = await waitIfRefused(reading)
     // The latest version has arrived also if others have added to the page since. An earlier one has not: the latest
     // would then be sent as an edit, and replace what they have added.
     const isLatest = version === (await site.asSent(page.cachedcontent))

@@ -53,11 +53,10 @@ export class ModulePackage {
   }
 
   /** Like `isDownloadable`, but rejects while nobody knows, as after a passing failure. */
-  mayDownload(): Promise<boolean> {
+  async mayDownload(): Promise<boolean> {
     const { at, cache, handler } = this
-    const ask = async () =>
-      cache.fresh('downloadable') ?? cache.set('downloadable', await handler.isDownloadable(at))
-    return orNone(ask(), false)
+    const ask = async () => handler.isDownloadable(at)
+    return cache.fresh('downloadable') ?? cache.set('downloadable', await orNone(ask(), false))
   }
 
   /**
