@@ -402,18 +402,3 @@ export class ModulePrefetchHandler implements Handler {
     return [site.getId(), this.component, module.id] as const
   }
 }
-
-/** Makes handlers for add-ons that a site brings, which cannot import the class. */
-export class PrefetchFactory {
-  constructor(private readonly qx: Services) {}
-
-  createPrefetchHandler(component: string, isResource = false): ModulePrefetchHandler {
-    return Object.assign(new ModulePrefetchHandler(this.qx), { component, isResource })
-  }
-}
-
-declare module '@/kernel/services' {
-  interface Services {
-    $qxPrefetchFactory: PrefetchFactory
-  }
-}

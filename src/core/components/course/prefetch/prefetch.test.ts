@@ -195,6 +195,35 @@ test("an add-on's own object is asked about a module and its course", async () =
   expect(await status()).toBe('notdownloaded')
 })
 
+test('an add-on replaces operations of a handler that it has made', async () => {
+  await start()
+  const siteId = site.getId()
+  const module: CourseModule = { ...workshop, modname: 'herbarium' }
+  const handler = qx.$qxPrefetchFactory.createPrefetchHandler('herbarium')
+  const { getFiles } = handler
+  handler.getFiles = async (about, courseId) => [
+    ...(await getFiles(about, courseId)),
+    { fileurl: `${about.id}.jpg`, filesize: courseId },
+  ]
+  const fetch = vi.fn(async (..._about: unknown[]) => ({ revision: 5 }))
+  handler.prefetch = (about, courseId) =>
+    handler.prefetchPackage(about, courseId, true, fetch, siteId, 'leaves')
+  registry.registerPrefetchHandler('qxaHerbarium', 'herbarium', () => handler)
+  await registry.updatePrefetchHandlers()
+
+  expect(await registry.getModuleDownloadSize(module, biologyId)).toEqual({ size: 2, total: true })
+  await Promise.all([1, 2].map(() => registry.prefetchModule(module, biologyId)))
+  expect(fetch.mock.calls).toEqual([[module, biologyId, true, siteId, 'leaves']])
+  const stored = () => qx.$qxFilepool.getPackageData(siteId, 'herbarium', module.id)
+  expect(await stored()).toMatchObject({ status: 'downloaded', revision: 5 })
+  await handler.setDownloading(module.id, siteId)
+  await handler.setDownloaded(module.id, siteId, 6, 70)
+  expect(await stored()).toMatchObject({ revision: 6, timemodified: 70 })
+  fetch.mockRejectedValueOnce('No leaves.')
+  await expect(handler.prefetch(module, biologyId)).rejects.toBe('No leaves.')
+  expect(await stored()).toMatchObject({ status: 'downloaded' })
+})
+
 test('a removal during a slow update check is not undone by its answer', async () => {
   await start()
   await downloadPages()
