@@ -3,7 +3,7 @@ import type {} from './services'
 
 type Level = 'debug' | 'info' | 'warn' | 'error'
 
-/** A logger that prefixes its messages with a name. */
+/** Writes messages to the console. One made by `getInstance` of `Log` puts a name before them. */
 export type Logger = Record<Level, (message: unknown, ...more: unknown[]) => void>
 
 export class Log implements Logger {
