@@ -415,6 +415,18 @@ test('each opening of the list shows at once what is known, and then what has co
   await expect.poll(menuBadge).toBe('2')
 })
 
+test('beside the list opens the newest conversation, not the newest that the device knows', async () => {
+  await seedMessages([[amara, maya]])
+  await app.qx.$qxaMessages.getDiscussions()
+  await writeAs('priya', maya, 'Rowing tonight?')
+  await practiceSite.fault({ on: readFunction, hold: true })
+  await page.viewport(1200, 800)
+  await app.qx.$qxNavigation.go(messagesState)
+  await expect.element(shownText('Amara Osei')).toBeVisible()
+  await practiceSite.clearFaults()
+  await expect.poll(texts).toEqual(['Rowing tonight?'])
+})
+
 test('the list has the other conversations, too, after many messages with one friend', async () => {
   const chatter = alternating(300).map((pair) => pair.map((id) => (id === maya ? id : amara)))
   await seedMessages([[oliver, maya], ...(chatter as [number, number][])])

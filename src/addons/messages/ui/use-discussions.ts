@@ -42,6 +42,8 @@ export function useDiscussions() {
     Object.values(shown.value).sort((a, b) => b.message.timecreated - a.message.timecreated),
   )
   watch(data, (newest) => (shown.value = { ...shown.value, ...newest }))
+  /** Set once the site has answered, or cannot: until then, the newest conversation may be missing. */
+  const isSettled = ref(false)
 
   /** Reads on until the list is filled, nothing is older, or it has taken some hundred messages. */
   async function readOlder() {
@@ -51,10 +53,14 @@ export function useDiscussions() {
       if (!isCurrent()) return
       isDone = isWhole || Object.keys(discussions).length >= limit || count >= mostMessages
       shown.value = isDone ? discussions : { ...shown.value, ...discussions }
+      isSettled.value = true
     }
   }
   const latest = new Latest()
-  const showOlder = () => void readOlder().catch(ignore('read the older conversations'))
+  const showOlder = () =>
+    void readOlder()
+      .catch(ignore('read the older conversations'))
+      .finally(() => (isSettled.value = true))
   watch(data, showOlder, { once: true })
   onUnmounted(() => latest.cancel())
 
@@ -104,5 +110,5 @@ export function useDiscussions() {
     qx.$qxEvents.trigger(qxaMessagesReadChangedEvent, { siteid: siteId })
   }
 
-  return { discussions, isLoaded, load, retry, refresh: refreshByUser }
+  return { discussions, isLoaded, isSettled, load, retry, refresh: refreshByUser }
 }

@@ -204,6 +204,21 @@ test.each([
   await vi.waitFor(() => expect(open()).toEqual(opened))
 })
 
+test('while a chosen item is loading, no other opens by itself', async () => {
+  await vi.waitFor(() => expect(open()).toEqual(['Ash']))
+  await qx.$qxNavigation.back()
+  isRead.value = false
+  await qx.$qxNavigation.go('test.list')
+  await vi.waitFor(() => expect(row('Cedar').elements()).toHaveLength(1))
+  const loading = Promise.withResolvers<{ default: Component }>()
+  vi.spyOn(qx.$qxNavigation.states.get('test.item')!, 'screen').mockReturnValue(loading.promise)
+  await row('Cedar').click()
+  isRead.value = true
+  await nextTick()
+  loading.resolve({ default: item })
+  await vi.waitFor(() => expect(open()).toEqual(['Cedar']))
+})
+
 test('why an item cannot be read is only told to whoever has chosen it', async () => {
   await vi.waitFor(() => expect(open()).toEqual(['Ash']))
   await qx.$qxNavigation.back()
