@@ -37,6 +37,16 @@ test('a download asks for the password, which is then stored encrypted and opens
   await see('Start lesson')
 })
 
+test('whoever downloads a lesson with a wrong password is told so, once', async () => {
+  const download = downloadLesson(app.qx, timedLesson.moduleId)
+  const outcome = expect(download).rejects.toBe(qxCoreDontShowError)
+  await field('Lesson password').fill('lens')
+  await click('Continue')
+  await see('That password is not right. Please try again.')
+  await click('OK')
+  await outcome
+})
+
 test('a password opens the lesson although the disk has no room for it', async () => {
   fillDisk()
   await app.openActivity(timedLesson.moduleId)

@@ -3,6 +3,8 @@ import type { Services } from '@/kernel/services'
 import type { Reading } from '@/core/components/course/activity/service'
 import { qxCoreDontShowError } from '@/core/constants'
 import { accountIdOf } from '@/core/sites/fresh-view'
+import { textOfFailure } from '@/core/util/failures'
+import { Refusal } from '@/core/util/refusal'
 import { needsOnlyPassword } from './rules'
 import type { AccessInformation, LessonRecord } from './wire'
 
@@ -45,12 +47,20 @@ export async function gatherLessonPassword(
   if (!needsOnlyPassword(accessinfo)) return Promise.reject(reason.message)
   const opened = await tryStoredPassword(qx, lessonId, how)
   if (opened) return { accessinfo, ...opened }
-  if (!mayAsk) return Promise.reject(reason.message)
+  // Not "refused", which a synchronisation would take for a refusal of the waiting work.
+  if (!mayAsk) return Promise.reject(new Refusal(reason.message, 'not-offered'))
   // Asks only the account's own user, who may have left it during a download or synchronisation.
   if (accountIdOf(how.siteId ?? '') !== qx.$qxSite.getId())
     return Promise.reject(qxCoreDontShowError)
   const password = await askPassword(qx, name)
-  return { accessinfo, ...(await validatePassword(qx, lessonId, password, how)) }
+  try {
+    return { accessinfo, ...(await validatePassword(qx, lessonId, password, how)) }
+  } catch (failure) {
+    // Shown here, since the download of a section goes on without the lesson.
+    const title = qx.$qxLang.instant('qx.core.error')
+    await qx.$qxOverlays.openPopup({ title, body: textOfFailure(failure) })
+    return Promise.reject(qxCoreDontShowError)
+  }
 }
 
 function askPassword(qx: Services, lessonName: string): Promise<string> {

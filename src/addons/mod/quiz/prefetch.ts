@@ -11,6 +11,7 @@ import {
 import { accountIdOf, withFreshView } from '@/core/sites/fresh-view'
 import { buildMessage } from '@/core/text/markup'
 import { userConfirms } from '@/core/util-service/confirm'
+import { Refusal } from '@/core/util/refusal'
 import { findUnfinished, getPagesFromLayout, isAttemptFinished, type Attempt } from './attempts'
 import { allPages, qxaModQuizComponent } from './constants'
 import { gradebookGrade, rescaleGrade } from './grades'
@@ -106,6 +107,23 @@ export class QuizPrefetch extends ActivityPrefetch {
     return { attempts, questions }
   }
 
+  override async prefetch(at: Place, single: SingleDownload = false): Promise<void> {
+    await super.prefetch(at, single)
+    // The download is complete, but whoever downloads a whole course may expect to find the next attempt in it.
+    if (!single && (await this.#lacksNextAttempt(at).catch(ignore('look for the next attempt')))) {
+      const reason = this.qx.$qxLang.instant('qxa.mod_quiz.errordownloadfinished')
+      return Promise.reject(new Refusal(reason))
+    }
+  }
+
+  async #lacksNextAttempt(at: Place): Promise<boolean> {
+    if (findUnfinished(await this.#getAttempts(at))) return false
+    const id = await this.#getQuizIdFromModule(at)
+    const how = { siteId: at.site.getId() }
+    const access = await this.service.getAttemptAccessInformation(id, 0, how)
+    return !access.preventnewattemptreasons.length
+  }
+
   protected async fetch(at: Place, single: SingleDownload) {
     const siteId = at.site.getId()
     const [quiz, { rules, attempts: before, obstacles }] = await Promise.all([
@@ -114,12 +132,14 @@ export class QuizPrefetch extends ActivityPrefetch {
     ])
     await this.queueFiles(at, this.getIntroFilesFromInstance(at.module, quiz))
     const attempt = findUnfinished(before)
-    if (!attempt && obstacles.length) return Promise.reject(buildMessage(obstacles))
-    // The download of a whole course starts no attempt whose clock would run unnoticed, or whose blank
-    // answers could replace an earlier grade.
-    if (!attempt && !single && (quiz.timelimit || before.length)) {
-      const key = quiz.timelimit ? 'errordownloadtimed' : 'errordownloadfinished'
-      return this.qx.$qxLang.translateAndReject(`qxa.mod_quiz.${key}`)
+    // The download of a whole course starts no attempt whose blank answers could replace an earlier grade, or
+    // whose clock would run unnoticed.
+    const needsOnlyResults = !attempt && !single && before.length > 0
+    if (!attempt && !needsOnlyResults) {
+      const isTimed = !single && !!quiz.timelimit
+      const timed = isTimed ? this.qx.$qxLang.instant('qxa.mod_quiz.errordownloadtimed') : ''
+      const reason = buildMessage(obstacles) || timed
+      if (reason) return Promise.reject(new Refusal(reason))
     }
     // A timed quiz needs no extra question, as its preflight form asks the same.
     if (!attempt && single === true && before.length && !quiz.timelimit) await this.#askToBegin(at)
@@ -130,6 +150,7 @@ export class QuizPrefetch extends ActivityPrefetch {
       this.#downloadAttempts(quiz, before.filter(hasEnded), {}, siteId),
     ])
     earlier.catch(ignore('read the earlier attempts'))
+    if (needsOnlyResults) return earlier.then(() => versionOf(before))
     const title = single ? 'qx.core.download' : undefined
     const request = { quiz, rules, attempt, siteId }
     const opened = await gatherPreflightData(this.qx, request, title)

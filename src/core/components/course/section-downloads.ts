@@ -10,6 +10,7 @@ import { buildMessage, escapeHTML } from '@/core/text/markup'
 import { qxLabelled, qxListed } from '@/core/ui/filters'
 import { wordsFor } from '@/core/util/failures'
 import { settleAll } from '@/core/util/promises'
+import { Refusal } from '@/core/util/refusal'
 import type { ModulesStatus } from './prefetch/delegate'
 import type { CourseSection } from './types'
 
@@ -57,14 +58,20 @@ export async function completeDownloads(downloads: Iterable<PromiseLike<unknown>
   )
 }
 
-/** Names the missing modules, those with the same reason together. */
-export function describeMissing(qx: Services, { missing }: IncompleteDownload): string {
-  const { $qxLang: language, $qxText: text } = qx
+/**
+ * Names the missing modules, those with the same reason together. It is no error if the user may not have them, or
+ * not without asking for them alone, as with a timed quiz.
+ */
+export function showMissing(qx: Services, { missing }: IncompleteDownload) {
+  const { $qxLang: language, $qxText: text, $qxUtil: util } = qx
   const unexplained = language.instant('qx.core.errordownloading')
   const byReason = Map.groupBy(missing, ({ reason }) => wordsFor(reason) || unexplained)
   const lines = [...byReason].map(([reason, modules]) => {
     const names = modules.map(({ name }) => escapeHTML(text.plain(name)))
     return qxLabelled(qx, qxListed(qx, names), reason)
   })
-  return buildMessage([language.instant('qx.course.errordownloadingsection'), ...lines])
+  const hasFailed = !missing.length || missing.some(({ reason }) => !(reason instanceof Refusal))
+  if (!hasFailed) return void util.showModal('qx.course.notdownloaded', buildMessage(lines))
+  const failure = language.instant('qx.course.errordownloadingsection')
+  util.showErrorModal(buildMessage([failure, ...lines]))
 }

@@ -8,7 +8,7 @@ import { qxaModQuizEventAutomSynced } from '../constants'
 import { DeviceSession } from '../player/device-session'
 import { readStart } from '../player/start'
 import { readingFor } from '../quiz'
-import { attemptOnSite, download, modules, press, process } from '../testing'
+import { attemptOnSite, card, download, modules, next, press, process } from '../testing'
 
 const app = setUpActivityTests()
 
@@ -285,15 +285,29 @@ test('a synchronisation does not wait for files that need the next connection', 
   expect(await stored()).toEqual({})
 })
 
-test('a download that may not ask starts no timed attempt, and none after a finished one', async () => {
-  const { $qxaModQuizOnline: online } = app.qx
+test('a download that may not ask starts no timed attempt', async () => {
   await practiceSite.change({ quizzes: { 2: { settings: { timelimit: 600 } } } })
-  await expect(download(app, modules.sequential, false)).rejects.toContain('timed quiz')
-  await practiceSite.change({ quizzes: { 2: { settings: { timelimit: 0 } } } })
-  await download(app, modules.sequential, false)
-  await online.processAttempt(1, {}, { confirmdatasaved: 1 }, { finish: true })
-  await expect(download(app, modules.sequential, false)).rejects.toContain('another attempt')
+  const reason = { message: expect.stringContaining('timed quiz') }
+  await expect(download(app, modules.sequential, false)).rejects.toMatchObject(reason)
+  expect((await practiceSite.state()).quizAttempts).toEqual([])
+})
+
+test('the download of a course takes the results of a finished quiz, and the next attempt its pages', async () => {
+  const rules = { confirmdatasaved: 1 }
+  const { id } = await app.qx.$qxaModQuizOnline.startAttempt(2, rules)
+  await app.qx.$qxaModQuizOnline.processAttempt(id, {}, rules, { finish: true })
+  const reason = { message: expect.stringContaining('another attempt') }
+  await expect(download(app, modules.sequential, false)).rejects.toMatchObject(reason)
   expect((await practiceSite.state()).quizAttempts).toHaveLength(1)
+  app.goOffline()
+  expect(await app.qx.$qxaModQuiz.getAttemptReview(id)).toHaveProperty('questions')
+  app.goOnline()
+
+  await app.openActivity(modules.sequential)
+  await press('Re-attempt quiz')
+  await card(1)
+  app.goOffline()
+  await next(3)
 })
 
 test('the download of a finished quiz asks before it begins another attempt', async () => {

@@ -99,7 +99,11 @@ export function useModuleDownload(
     if (size !== false && !handler.isDownloading(at)) {
       const isOutdated = status.value === qxCoreOutdated
       const measuring = size ? size(qx, at, isOutdated) : handler.getDownloadSize(at)
-      asked = await sites.forCurrentUser(measuring)
+      asked = await sites.forCurrentUser(measuring).catch((failure) => {
+        if (!screen.isDestroyed)
+          qx.$qxUtil.showErrorModalDefault(failure, 'qx.core.errordownloading')
+        return Promise.reject()
+      })
     }
     const fetching = { prefetch: () => fetch(at, handler) }
     await qx.$qxCourseHelper.prefetchModule(screen, fetching, module, asked, false, courseId)

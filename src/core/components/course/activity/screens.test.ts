@@ -256,6 +256,12 @@ test('an update brings the new text once the user has agreed to its size', async
   expect(await pages.getPageHtml(module.contents ?? [], mapsId)).toContain('New')
 })
 
+test('a download that fails before it begins says why', async () => {
+  const download = await openOutdated({ size: () => Promise.reject('Too far away') })
+  expect(await download.start()).toBe(false)
+  await expect.element(shownText('Too far away')).toBeVisible()
+})
+
 test('a player opens on an outdated download only offline, or for waiting work', async () => {
   const download = await openOutdated({ size: false })
   await practiceSite.fault({ on: 'core_course_get_contents', status: 503 })

@@ -166,6 +166,17 @@ test('downloading all sections finishes the others when one fails, and says whic
   expect(qx.$qxCourseHelper.isDownloadSectionsEnabled()).toBe(false)
 })
 
+test('what a download leaves out on purpose is told, and is no error', async () => {
+  await practiceSite.change({ quizzes: { 2: { settings: { timelimit: 600 } } } })
+  await signInForCourses(qx)
+  await openCourse()
+  await switchDownloadModeOn()
+  vi.spyOn(qx.$qxUtil, 'confirmDownloadSize').mockResolvedValue()
+  await sectionButton('All sections', 'Download').click()
+  await expect.element(page.getByText(/^Dates and names: Downloading a timed quiz/)).toBeVisible()
+  expect(page.getByRole('alertdialog').element().textContent).not.toMatch(/error/i)
+})
+
 test.each([400, 1200])(
   'at %i px a link opens its module once, also behind an empty section',
   async (width) => {

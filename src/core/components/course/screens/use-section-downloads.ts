@@ -7,9 +7,9 @@ import { useEvent } from '@/core/ui/events'
 import { promiseWorks } from '@/core/util/promises'
 import {
   completeDownloads,
-  describeMissing,
   getSectionDownloadId,
   IncompleteDownload,
+  showMissing,
   type SectionEntry,
 } from '../section-downloads'
 
@@ -32,10 +32,11 @@ export function useSectionDownloads(courseId: number, sections: Ref<SectionEntry
 
   function showFailure(failure: unknown) {
     if (isDestroyed) return
-    let error = failure instanceof IncompleteDownload ? describeMissing(qx, failure) : failure
+    const { $qxApp: app, $qxUtil: util } = qx
     // Offline, all modules are missing for the same reason, which is told once.
-    if (!qx.$qxApp.isOnline()) error = qx.$qxLang.instant('qx.core.networkerrormsg')
-    qx.$qxUtil.showErrorModalDefault(error, 'qx.course.errordownloadingsection')
+    if (!app.isOnline()) util.showErrorModal('qx.core.networkerrormsg', true)
+    else if (failure instanceof IncompleteDownload) showMissing(qx, failure)
+    else util.showErrorModalDefault(failure, 'qx.course.errordownloadingsection')
   }
 
   watch([sections, () => helper.isDownloadSectionsEnabled()], async ([now, isOn], [before]) => {
