@@ -130,6 +130,22 @@ test('the second click of a double click does not hit what lies below a message'
   expect(button.onclick).toHaveBeenCalledOnce()
 })
 
+test.each([
+  ['twice if it stays', false, 2],
+  ['once if another takes its place', true, 1],
+])('a double click presses a button %s', async (_, isReplaced, times) => {
+  const host = document.body.appendChild(document.createElement('div'))
+  onTestFinished(() => host.remove())
+  const onClick = vi.fn(
+    () => isReplaced && host.replaceChildren(host.firstElementChild!.cloneNode(true)),
+  )
+  host.onclick = onClick
+  host.style.cssText = 'position: fixed; inset: 0'
+  host.innerHTML = '<button>Next</button>'
+  await page.getByRole('button', { name: 'Next' }).dblClick()
+  expect(onClick).toHaveBeenCalledTimes(times)
+})
+
 test('a dialog is not answered by somebody who goes on typing, until the keys have rested', async () => {
   const field = document.body.appendChild(document.createElement('textarea'))
   onTestFinished(() => field.remove())

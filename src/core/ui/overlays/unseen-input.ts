@@ -25,6 +25,7 @@ export function useUnseenInput({ $qxNavigation: navigation, $qxUtil: util }: Ser
   }
   const options = { signal, capture: true }
   window.addEventListener('pointerdown', onPointerdown, options)
+  window.addEventListener('click', (event) => shield.check(event), options)
   window.addEventListener('focusin', (event) => typing.noteFocus(event), options)
   window.addEventListener('keydown', (event) => typing.check(event), options)
   // On-screen keyboards enter their text although the key event is cancelled.
@@ -136,15 +137,34 @@ function findField(event: Event): HTMLElement | undefined {
 class ClickShield {
   readonly #element = document.createElement('div')
   #timer = 0
-  #last = { x: 0, y: 0, time: -Infinity }
+  #last = { x: 0, y: 0, time: -Infinity, control: null as Element | null }
+  #isDoubleTap = false
+  #hitsOther = false
 
   constructor() {
     this.#element.className = 'qx-click-shield'
     this.#element.popover = 'manual'
   }
 
-  note({ clientX: x, clientY: y, timeStamp: time }: PointerEvent) {
-    this.#last = { x, y, time }
+  note({ target, clientX: x, clientY: y, timeStamp: time }: PointerEvent) {
+    const last = this.#last
+    const element = target instanceof Element ? target : undefined
+    const control = element?.closest('a, button, input, label, ion-item') ?? null
+    this.#isDoubleTap = time - last.time < clickPause && Math.hypot(x - last.x, y - last.y) < 24
+    this.#hitsOther = control !== last.control
+    this.#last = { x, y, time, control }
+  }
+
+  /**
+   * Cancels the second click of a double click if it hits another control than the first, such as a button of
+   * the next page. A button that stays for a step that must not be skipped needs a Vue `key`.
+   */
+  check(event: PointerEvent) {
+    // Android gives each tap a click count of 1.
+    const isSecond = event.detail > 1 || (event.pointerType === 'touch' && this.#isDoubleTap)
+    if (!isSecond || !this.#hitsOther) return
+    event.preventDefault()
+    event.stopImmediatePropagation()
   }
 
   /**

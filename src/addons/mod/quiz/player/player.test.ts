@@ -294,7 +294,8 @@ test('a sequential quiz is answered offline after a restart, and arrives in one 
   await type(1, '1789')
   // The attempt goes on offline, and must not move the site's current page although there is a connection.
   app.goOnline()
-  await next(3)
+  // The next page is there before the second click, and nobody could return to one that is skipped.
+  await button('Next').dblClick({ delay: 200 })
   await type(3, 'Vienna')
   await next(4)
   expect(button('Previous').query()).toBeNull()
