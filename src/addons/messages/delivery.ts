@@ -7,7 +7,8 @@
 import type { Services } from '@/kernel/services'
 import type { Sender } from '@/core/background/sync-run'
 import { wordsOf } from '@/core/text/markup'
-import { lookUp } from '@/core/util/failures'
+import { siteTime } from '@/core/sites/time'
+import { lookUp, lookUpFirst } from '@/core/util/failures'
 import { MessageLists, noCache } from './message-lists'
 import type { DeliveryMark, Message, QueuedMessage } from './records'
 
@@ -21,10 +22,13 @@ export function sendUnlessArrived(qx: Services, siteId: string): Sender<QueuedMe
   let known: Sent[] | undefined
   return async (message, saveProgress) => {
     const { touserid, smallmessage: text, mark } = message
-    const sent = (!mark && known) || (await readSent(qx, touserid, siteId, mark?.since))
+    const site = await qx.$qxSitesManager.getSite(siteId)
+    const read = () => readSent(qx, touserid, siteId, mark?.since)
+    // If the site fails to list its messages, those from now on will be new.
+    const unlisted = () => [{ id: 0, smallmessage: '', timecreated: siteTime(qx, site) }]
+    const sent = await (mark ? read() : (known ?? lookUpFirst<Sent[]>(read(), unlisted)))
     known = undefined
     if (sent && mark && hasArrived(sent, text, mark)) return
-    const site = await qx.$qxSitesManager.getSite(siteId)
     const next = sent && makeMark(sent, await site.asSent(text))
     if (next) await saveProgress({ mark: next })
     if (!(await qx.$qxaMessagesOffline.store.reread(message, siteId))) return

@@ -98,6 +98,20 @@ describe('the services', () => {
     expect(await waiting()).toEqual([])
   })
 
+  test('a note is sent once to a site that fails to list the notes', async () => {
+    const refuse = { errorcode: 'dmlreadexception', message: 'Error reading from database' }
+    await practiceSite.fault({ on: 'core_notes_get_course_notes', refuse })
+    expect(await qx.$qxaNotes.addNote(maya, biology, 'course', 'Well done')).toBe(true)
+    await keep(maya, 'Late again :-)')
+    await practiceSite.fault({ on: create, lose: true, times: 1 })
+    for (let i = 0; i < 2; i++)
+      await expect(qx.$qxaNotesSync.syncNotes(biology)).rejects.toBeTruthy()
+    await practiceSite.clearFaults()
+    await qx.$qxaNotesSync.syncNotes(biology)
+    expect((await onSite()).slice(-2)).toEqual(['Well done', 'Late again :-)'])
+    expect(await waiting()).toEqual([])
+  })
+
   test.each([
     { how: 'arrived without an answer', fault: { lose: true }, clockError: 86_400_000 },
     { how: 'never arrived', fault: { status: 502 }, clockError: 0 },

@@ -5,7 +5,7 @@ import { unfiltered } from '@/core/sites/calls/requests'
 import type { Site } from '@/core/sites/site'
 import type { PreSets } from '@/core/sites/types'
 import { readBesideWaiting } from '@/core/util-service/beside-waiting'
-import { failWrite, isGranted, lookUp, refuseWrite } from '@/core/util/failures'
+import { failWrite, isGranted, lookUp, lookUpFirst, refuseWrite } from '@/core/util/failures'
 import { copy } from '@/core/util/records'
 import { findLookAlikes } from './arrived'
 import { htmlFormat, refusedNoteId } from './constants'
@@ -41,7 +41,8 @@ export class Notes {
     const save: Save<OfflineNote, void> = {
       store: this.qx.$qxaNotesOffline.store,
       send: async (_upload, logAgain) => {
-        const onSite = await site.inTime(this.readOwn(courseId, siteId))
+        const reading = site.inTime(this.readOwn(courseId, siteId))
+        const onSite = await lookUpFirst<NoteLists<SiteNote>>(reading, () => ({}))
         note.sent = await site.asSent(noteText)
         if (onSite) note.lookAlikes = findLookAlikes(note, onSite)
         await logAgain()

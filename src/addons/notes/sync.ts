@@ -5,6 +5,7 @@ import {
   failWrite,
   forDisplay,
   isRefusal,
+  lookUpFirst,
   textOfFailure,
   toWriteFailure,
 } from '@/core/util/failures'
@@ -76,7 +77,9 @@ export class NotesSync extends ActivitySync<CourseNotes> {
     const waiting = await offline.getNotesForCourse(courseId, run.siteId)
     if (!waiting.length) return
     if (!app.isOnline()) return language.translateAndReject('qx.core.networkerrormsg')
-    const onSite = await notes.readOwn(courseId, run.siteId)
+    const reading = notes.readOwn(courseId, run.siteId)
+    const isTried = waiting.some(({ lookAlikes }) => lookAlikes)
+    const onSite = await (isTried ? reading : lookUpFirst(reading, () => ({})))
     const arrived = onSite ? findArrived(waiting, onSite) : []
     // Removes the note even if its record has changed: notes cannot be edited, only `lookAlikes` can grow.
     const forget = async (note: OfflineNote) => {

@@ -20,6 +20,7 @@ class EssaySync extends Synchroniser {
   protected override readonly moduleName = 'assign'
   readonly essays = new WaitingStore<{ cmid: number }>(this.qx, schema)
   beforeSend = async (): Promise<unknown> => undefined
+  passOn: (failure: unknown) => Promise<never> = failWrite
 
   sync() {
     return this.synchronise(1, undefined, async (run) => {
@@ -30,7 +31,7 @@ class EssaySync extends Synchroniser {
         await site.write(writeFunction, { cmid, completed: 1 })
       }
       await run.send(this.essays, await this.essays.list({}, run.siteId), {
-        send: (essay) => send(essay).catch(failWrite),
+        send: (essay) => send(essay).catch(this.passOn),
         warning: (_, error) => this.deletedWarning('Essay', error),
       })
     })
@@ -124,7 +125,9 @@ test.each([
 test.each<[string, Fault, string]>([
   ['a text too large for the web server', { status: 413, page: '<h1>Too large</h1>' }, 'too large'],
   ['work for a hidden activity', exception('requireloginerror'), 'Said requireloginerror'],
-])('%s keeps waiting, and the user is told why', async (_, fault, reason) => {
+  ['work whose sender does not say what was refused', exception('closed'), 'Said closed'],
+])('%s keeps waiting, and the user is told why', async (name, fault, reason) => {
+  if (name.includes('sender')) sync.passOn = (failure) => Promise.reject(failure)
   await practice.fault({ on: writeFunction, ...fault })
   await expect(sync.sync()).rejects.toThrow(reason)
   expect(await sync.essays.has()).toBe(true)

@@ -1,6 +1,12 @@
 import type { Services } from '@/kernel/services'
 import { withUnsentText } from '@/core/text/markup'
-import { isWriteFailure, textOfFailure, type WriteFailure } from '@/core/util/failures'
+import {
+  isRefusal,
+  isWriteFailure,
+  textOfFailure,
+  toWriteFailure,
+  type WriteFailure,
+} from '@/core/util/failures'
 import { completeAll } from '@/core/util/promises'
 import { copy } from '@/core/util/records'
 import type { RecordPlace } from './record-version'
@@ -10,8 +16,8 @@ import type { WaitingStore } from './waiting-store'
 export interface Sender<R> {
   /**
    * Sends the record, just read from the store. Only a `WriteFailure` with `wserror` and without `advice`
-   * gives the record up; every other failure keeps it. A record that takes two calls notes the first with
-   * `saveProgress`.
+   * gives the record up; every other failure keeps it, and the user is told of a plain `Refusal`. A record that
+   * takes two calls notes the first with `saveProgress`.
    */
   send(record: R, saveProgress: (changes: Partial<R>) => Promise<void>): Promise<unknown>
   /** What the user is told when the site has refused the record. `error` may be empty. */
@@ -142,7 +148,9 @@ async function refusalOf(send: () => Promise<unknown>): Promise<WriteFailure | u
     await send()
     return undefined
   } catch (failure) {
-    if (!isWriteFailure(failure)) throw failure
-    return failure.wserror ? failure : Promise.reject(failure.error)
+    if (isWriteFailure(failure)) return failure.wserror ? failure : Promise.reject(failure.error)
+    // A plain `Refusal` may be that of a read, so the work waits.
+    if (!isRefusal(failure)) throw failure
+    return { advice: 'qx.core.warningtextrefused', ...toWriteFailure(failure) }
   }
 }

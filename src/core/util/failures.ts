@@ -45,6 +45,19 @@ export function lookUp<T>(read: Promise<T>): Promise<T | undefined> {
   return orNone<T | undefined>(read, undefined)
 }
 
+/**
+ * Like `lookUp`, before the first attempt to send some work. Nothing can be doubled yet, so a fault of the site
+ * itself does not hold the work back: `unknown` makes what stands in for the answer. After an attempt whose answer
+ * was lost, use `lookUp`.
+ */
+export function lookUpFirst<T>(
+  read: Promise<T | undefined>,
+  unknown: () => T | Promise<T | undefined>,
+): Promise<T | undefined> {
+  const hasFailed = (failure: unknown) => findRefusal(failure)?.kind === 'failed'
+  return lookUp(read.catch((failure) => (hasFailed(failure) ? unknown() : Promise.reject(failure))))
+}
+
 /** Like `lookUp`, where what a site refuses to show counts as `none`, such as an empty list. */
 export async function orNone<T>(read: Promise<T>, none: T): Promise<T> {
   try {

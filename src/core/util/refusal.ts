@@ -11,8 +11,9 @@ export class Refusal extends ExpectedError {
      * - "refused": the site's verdict on what was sent or asked for
      * - "not-offered": it lacks the function, or keeps that from this account
      * - "not-listed": it has answered with a list that lacks the thing. Only this proves that the thing is gone.
+     * - "failed": no verdict, but a fault of the site itself, such as of its database
      */
-    readonly kind: 'refused' | 'not-offered' | 'not-listed' = 'refused',
+    readonly kind: 'refused' | 'not-offered' | 'not-listed' | 'failed' = 'refused',
     /** Explained in `WriteFailure`. */
     readonly advice?: string,
   ) {

@@ -1,5 +1,5 @@
 import type { Services } from '@/kernel/services'
-import { lookUp } from '@/core/util/failures'
+import { lookUp, lookUpFirst } from '@/core/util/failures'
 
 /**
  * Counts the attempts and views of each page that the site has in a retake. A count that has grown since a
@@ -10,9 +10,17 @@ export class Tally {
   /** `pageIds` is missing if the site does not tell. */
   private constructor(private readonly pageIds?: number[]) {}
 
-  static async read(qx: Services, lessonId: number, retake: number, siteId?: string) {
-    const how = { siteId, cache: 'never' } as const
-    const found = await lookUp(qx.$qxaModLesson.getRetakeOnline(lessonId, retake, how))
+  /** As long as nothing `isSent`, a site that fails to count by a fault of its own holds nothing back. */
+  static async read(
+    qx: Services,
+    lessonId: number,
+    retake: number,
+    siteId?: string,
+    isSent = true,
+  ) {
+    const reading = qx.$qxaModLesson.getRetakeOnline(lessonId, retake, { siteId, cache: 'never' })
+    const none = () => ({ attempts: [], views: [] })
+    const found = await (isSent ? lookUp(reading) : lookUpFirst(reading, none))
     return new Tally(found && [...found.attempts, ...found.views].map(({ pageid }) => pageid))
   }
 

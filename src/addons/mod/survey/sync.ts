@@ -90,8 +90,8 @@ export class SurveySync extends ActivitySync<SurveyItem> {
         await surveys.submitAnswersOnline(surveyid, answers, siteId)
         return true
       },
-      findSent: async (_answers: SurveyAnswer[], wasDone?: boolean) =>
-        !wasDone && (await isDone()) ? [true] : [],
+      findSent: async (_answers: SurveyAnswer[], wasDone?: unknown) =>
+        wasDone !== true && (await isDone()) ? [true] : [],
       isWaiting: () => this.#store.has({ surveyid, userid }, siteId),
     }
     return this.sendOnce(write, siteId)

@@ -8,9 +8,8 @@ import {
 } from '@/core/constants'
 import { buildMessage, escapeHTML } from '@/core/text/markup'
 import { qxLabelled, qxListed } from '@/core/ui/filters'
-import { wordsFor } from '@/core/util/failures'
+import { isAnswer, wordsFor } from '@/core/util/failures'
 import { settleAll } from '@/core/util/promises'
-import { Refusal } from '@/core/util/refusal'
 import type { ModulesStatus } from './prefetch/delegate'
 import type { CourseSection } from './types'
 
@@ -70,7 +69,7 @@ export function showMissing(qx: Services, { missing }: IncompleteDownload) {
     const names = modules.map(({ name }) => escapeHTML(text.plain(name)))
     return qxLabelled(qx, qxListed(qx, names), reason)
   })
-  const hasFailed = !missing.length || missing.some(({ reason }) => !(reason instanceof Refusal))
+  const hasFailed = !missing.length || missing.some(({ reason }) => !isAnswer(reason))
   if (!hasFailed) return void util.showModal('qx.course.notdownloaded', buildMessage(lines))
   const failure = language.instant('qx.course.errordownloadingsection')
   util.showErrorModal(buildMessage([failure, ...lines]))

@@ -84,7 +84,9 @@ test('a failed write is blamed on emoji only when there were any', () => {
   expect(judgeAnswer(failed, {}, { posts: [{ text: 'Hi 👋' }] })).toEqual({
     failure: 'qxCoreUnicodeNotSupported',
   })
-  expect(judgeAnswer(failed, {}, { posts: [{ text: 'Hi' }] })).toEqual({ failure: 'Cannot write' })
+  expect(judgeAnswer(failed, {}, { posts: [{ text: 'Hi' }] })).toEqual({
+    failure: new Refusal('Cannot write', 'failed'),
+  })
 })
 
 test('a synchronous call fails with the text of the site', () => {

@@ -130,7 +130,7 @@ export function explainCode(errorcode: string, message: string): Failure {
   // A refusal with an advice lets work wait, here until a teacher shows the activity again or enrols the user.
   if (errorcode === 'requireloginerror')
     return { failure: new Refusal(text, 'refused', 'qx.core.warningtextrefused') }
-  return { failure: siteTroubles.includes(errorcode) ? text : new Refusal(text) }
+  return { failure: new Refusal(text, siteTroubles.includes(errorcode) ? 'failed' : 'refused') }
 }
 
 /** Classifies the answer to an upload. Outside 2xx nothing is a verdict on the file. */

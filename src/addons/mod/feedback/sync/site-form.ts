@@ -1,8 +1,8 @@
 import type { Services } from '@/kernel/services'
 import { isSameTitle } from '@/core/components/course/activity/sync/look-alikes'
 import type { Reading } from '@/core/components/course/activity/service'
-import { forDisplay, lookUp, orNone } from '@/core/util/failures'
-import { fillValues, type AnsweredItem, type Responses } from '../pages'
+import { forDisplay, lookUp, lookUpFirst } from '@/core/util/failures'
+import { itemIdOf, toCurrentValues, type AnsweredItem, type Responses } from '../pages'
 import type { CurrentValue, FeedbackItem } from '../wire'
 import type { WaitingPage } from './offline'
 
@@ -15,8 +15,9 @@ export interface SiteForm {
 }
 
 export async function readSiteForm(qx: Services, id: number, how: Reading): Promise<SiteForm> {
-  const [items, saved] = await Promise.all([
-    orNone(qx.$qxaModFeedback.getItems(id, how), []),
+  const [items = [], saved] = await Promise.all([
+    // The site can take answers without being asked where their questions are.
+    lookUpFirst(qx.$qxaModFeedback.getItems(id, how), () => []),
     lookUp(qx.$qxaModFeedback.getCurrentValues(id, how)),
   ])
   return { items, saved }
@@ -38,25 +39,20 @@ type Answer = AnsweredItem['rawValue']
  * none of the versions `sent` by this device has.
  */
 export function isAnsweredElsewhere(
-  { items, saved = [] }: SiteForm,
+  { saved = [] }: SiteForm,
   { responses, basedOn }: Pick<WaitingPage, 'responses' | 'basedOn'>,
   sent: Responses[],
 ): boolean {
   if (!basedOn) return false
-  const own = fillValues(items, [], [responses])
-  const known = [
-    own,
-    fillValues(items, basedOn, []),
-    ...sent.map((version) => fillValues(items, [], [version])),
-  ]
-  return fillValues(items, saved, []).some(
-    ({ typ, rawValue }, index) =>
-      own[index].rawValue !== undefined &&
-      // The site itself answers the items of this type.
-      typ !== 'info' &&
-      !isBlank(rawValue) &&
-      !known.some((form) => isSameAnswer(form[index].rawValue, rawValue)),
-  )
+  const known = [basedOn, ...[responses, ...sent].map(toCurrentValues)]
+  // The site itself answers the items of the type "info".
+  const asked = Object.keys(responses).filter((name) => !name.startsWith('info_'))
+  const answerTo = (id: number, values: CurrentValue[]) =>
+    values.find(({ item }) => Number(item) === id)?.value
+  return asked.map(itemIdOf).some((id) => {
+    const onSite = answerTo(id, saved)
+    return !isBlank(onSite) && !known.some((each) => isSameAnswer(answerTo(id, each), onSite))
+  })
 }
 
 /** A choice of 0 is none. */

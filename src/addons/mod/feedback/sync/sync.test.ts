@@ -460,6 +460,20 @@ test.each(['get_last_completed', 'get_page_items'])(
   },
 )
 
+test.each(['get_items', 'get_last_completed', 'get_current_completed_tmp'])(
+  'a site that always fails to answer %s gets the waiting answers, but replaces none unseen',
+  async (on) => {
+    const refuse = { errorcode: 'dmlreadexception', message: 'Error reading from database' }
+    await answerOffline(0, 1, 2)
+    await practiceSite.fault({ on, refuse })
+    expect(await sync()).toEqual({ updated: true, warnings: [] })
+    expect([await waiting(), await submitted()]).toEqual([[], [values]])
+
+    await saveElsewhere({ 4: '7' })
+    await expect(leave(0, { basedOn: [], shown: 'nothing' })).rejects.toThrow('another device')
+  },
+)
+
 test('a site that names no form when none is open gets the waiting answers', async () => {
   await answerOffline(0, 1, 2)
   const body = { warnings: [] }

@@ -351,6 +351,21 @@ test('an answer counts once although the site did not count the attempts at the 
   expect(await retakesOnSite(1)).toMatchObject([{ attempts: [{ pageid: 104 }] }])
 })
 
+test('an answer counts once on a site that fails to count the attempts', async () => {
+  await practiceSite.change({ lessons: { 1: { settings: { allowofflineattempts: false } } } })
+  const refuse = { errorcode: 'dmlreadexception', message: 'Error reading from database' }
+  await practiceSite.fault({ on: 'get_questions_attempts', refuse })
+  const { retake, shown } = await openQuestion()
+  const answer = () => retake.processPage(shown, { answerid: '1042' })
+  await practiceSite.fault({ on: process, lose: true, times: 1 })
+  await expect(answer()).rejects.toBeTruthy()
+  await expect(answer()).rejects.toThrow(refuse.message)
+  expect(await practiceSite.requests(process)).toHaveLength(1)
+  await practiceSite.clearFaults()
+  expect((await answer()).newpageid).toBe(105)
+  expect(await retakesOnSite(1)).toMatchObject([{ attempts: [{ pageid: 104 }] }])
+})
+
 test.each([{ status: 502 }, { lose: true }])(
   'a device that cannot take over leaves the retake to the site after %o',
   async (fault) => {

@@ -354,20 +354,20 @@ export class Retake {
   }
 
   /**
-   * What the site has counted before an answer is sent. If it does not tell, the answer waits: without the count,
-   * an answer whose reply is lost would be sent and counted twice.
+   * What the site has counted before an answer is sent. If it cannot be reached, the answer waits: without the
+   * count, an answer whose reply is lost would be sent and counted twice.
    */
   #countBefore(): Promise<Tally> {
-    this.#tally ??= this.#readTally().catch((failure) => {
+    this.#tally ??= this.#readTally(false).catch((failure) => {
       this.#tally = undefined
       throw failure
     })
     return this.#tally
   }
 
-  #readTally(): Promise<Tally> {
+  #readTally(isSent = true): Promise<Tally> {
     const { lesson, access, siteId } = this.play
-    return Tally.read(this.qx, lesson.id, access.attemptscount, siteId)
+    return Tally.read(this.qx, lesson.id, access.attemptscount, siteId, isSent)
   }
 
   /**

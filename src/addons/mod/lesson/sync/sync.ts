@@ -134,7 +134,9 @@ export class LessonSync extends ActivitySync<LessonItem, Finished> {
     for (const each of overtaken) await store.removeUnchanged(each, run.siteId)
     const current = attempts.filter((each) => !overtaken.includes(each))
     if (!current.length) return
-    const tally = await Tally.read(this.qx, current[0].lessonid, currentRetake, run.siteId)
+    const isSent = current.some(({ sentAfter }) => sentAfter !== undefined)
+    const { lessonid } = current[0]
+    const tally = await Tally.read(this.qx, lessonid, currentRetake, run.siteId, isSent)
     // Later attempts of a failed page wait: they would raise the count that tells whether it has arrived.
     const failedPages = new Set<number>()
     for (const attempt of current.sort((a, b) => a.timemodified - b.timemodified)) {

@@ -11,11 +11,19 @@ const sync = () => app.qx.$qxInjector.get('$qxaModEssaySync') as EssaySync
 let posts: { id: number; created: number; text: string }[]
 /** The works that have a waiting record. */
 let waiting: Set<string>
+/** Whether the pretended site fails to list its posts. */
+let isFailing: boolean
 
 beforeEach(() => {
   posts = []
   waiting = new Set()
+  isFailing = false
 })
+
+async function list() {
+  if (isFailing) throw new Refusal('Error reading from database', 'failed')
+  return posts
+}
 
 function arrive(text: string) {
   posts.push({ id: posts.length + 1, created: posts.length, text })
@@ -28,7 +36,7 @@ function post(key: string, text: string, fate: Fate = 'arrives') {
   return sync().sendOnce({
     key,
     version: text,
-    readMark: async () => markOf(posts),
+    readMark: async () => markOf(await list()),
     async prepare() {
       if (fate === 'has a file cut') throw 'No connection'
     },
@@ -40,7 +48,7 @@ function post(key: string, text: string, fate: Fate = 'arrives') {
     },
     // Newest first. Ignores some differences, as a search that ignores markup does.
     findSent: async (version: string, mark?: Mark) =>
-      posts
+      (await list())
         .filter((each) => mark && isSince(mark, each) && looksLike(each.text, version))
         .map(({ id }) => id)
         .reverse(),
@@ -76,6 +84,20 @@ test.each([-1, 1])(
     expect(await post('b', 'Hi')).toBe(3)
   },
 )
+
+test('a site that fails to list its posts gets a new one, but no second try before it lists them', async () => {
+  vi.spyOn(app.qx.$qxWS, 'getSiteTime').mockImplementation(() => posts.length)
+  arrive('Hi')
+  isFailing = true
+  await expect(post('a', 'Hi', 'loses its answer')).rejects.toBe('No connection')
+  await expect(post('a', 'Hi')).rejects.toThrow('Error reading')
+  isFailing = false
+  expect(await post('a', 'Hi')).toBe(2)
+  isFailing = true
+  await expect(post('b', 'Hi', 'is cut')).rejects.toBe('No connection')
+  isFailing = false
+  expect(await post('b', 'Hi')).toBe(3)
+})
 
 test('a post is sent although the disk has no room for a note of it', async () => {
   const database = await app.qx.$qxSitesManager.getSiteDb(app.qx.$qxSite.getId() ?? '')

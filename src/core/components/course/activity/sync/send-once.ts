@@ -1,10 +1,12 @@
 import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
-import { isRefusal, lookUp } from '@/core/util/failures'
+import { siteTime } from '@/core/sites/time'
+import { isRefusal, lookUp, lookUpFirst } from '@/core/util/failures'
 import { isSameJson } from '@/core/util/records'
 import { deviceTime } from '@/core/util/times'
 import { decide, type SendAttempt, type Step } from './attempts'
 import { Journal, type Note } from './journal'
+import { markAt, type Mark } from './look-alikes'
 
 type Answer = NonNullable<unknown>
 
@@ -27,7 +29,10 @@ interface Work<V> {
  * and belongs to no other work.
  */
 export interface OnceOnly<A extends Answer, V, P = void, M = unknown> extends Work<V> {
-  /** Reads what the site has before the first attempt, for `findSent` to tell what is new. */
+  /**
+   * Reads what the site has before the first attempt, for `findSent` to tell what is new. If the site fails to
+   * tell by a fault of its own, a `Mark` of its time stands in.
+   */
   readMark?(): Promise<M>
   /** Uploads the files. An attempt that ends here cannot have arrived. */
   prepare?(): Promise<P>
@@ -37,7 +42,7 @@ export interface OnceOnly<A extends Answer, V, P = void, M = unknown> extends Wo
    * it. The mark is missing if the site could not be read: then leave out what cannot be recognised without
    * it. Times of the device are of no use here, as its clock may be wrong.
    */
-  findSent(version: V, mark?: M): Promise<A[]>
+  findSent(version: V, mark?: M | Mark): Promise<A[]>
   /** Called in place of `send` when an earlier version has arrived. Without `amend`, the site gets both. */
   amend?(earlier: A, prepared: P): Promise<A>
 }
@@ -75,15 +80,16 @@ export class OnceOnlySender {
     const write = { ...saved, isWaiting }
     const site = await this.qx.$qxSitesManager.getSite(siteId)
     const journal = new Journal(site, this.component)
-    const noted = await findNote<A, V, M>(journal, write)
-    const { step, earlier }: Look<A, V, M> = noted
+    const noted = await findNote<A, V, M | Mark>(journal, write)
+    const { step, earlier }: Look<A, V, M | Mark> = noted
       ? await this.#look(write, noted, siteId)
       : { step: { do: 'send' } }
     if (step.do === 'done') return step.answer
 
     const readMark = async () => {
       if (!write.readMark) return undefined
-      const reading = lookUp(write.readMark())
+      const now = () => markAt(siteTime(this.qx, site), [])
+      const reading = lookUpFirst<M | Mark>(write.readMark(), now)
       // Only a form gives up on a silent site. A synchronisation waits, since the site may just be slow.
       return isLogged() ? site.inTime(reading) : reading
     }
@@ -135,9 +141,9 @@ export class OnceOnlySender {
    */
   #look<A extends Answer, V, P, M>(
     write: OnceOnly<A, V, P, M>,
-    note: Note<A, V, M>,
+    note: Note<A, V, M | Mark>,
     siteId: string,
-  ): Promise<Look<A, V, M>> {
+  ): Promise<Look<A, V, M | Mark>> {
     return this.#lock(siteId, 'exclusive', async () => {
       const journal = await this.#journal(siteId)
       const claimed = await journal.listClaimedByOthers(write.key)

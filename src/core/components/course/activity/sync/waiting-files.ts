@@ -20,8 +20,9 @@ export class WaitingFiles {
     return this.qx.$qxFileUploader
       .uploadOrReuploadFiles(files, this.component, componentId, this.siteId)
       .catch((failure) => {
-        const { advice = 'qx.core.warningfilerefused', ...refused } = toWriteFailure(failure)
-        return Promise.reject({ ...refused, advice })
+        const failed = toWriteFailure(failure)
+        if (failed.wserror) failed.advice ??= 'qx.core.warningfilerefused'
+        return Promise.reject(failed)
       })
   }
 
