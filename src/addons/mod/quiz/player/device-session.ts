@@ -48,14 +48,13 @@ export class DeviceSession extends AttemptSession {
 
   /** A time-up only saves: the site decides what becomes of the attempt. */
   override async processAttempt(answers: Answers, { finish = false }: Ending = {}) {
-    if (isEmpty(answers) && !finish) return false
+    if (isEmpty(answers) && !finish) return
     const { quiz, attempt, questions, siteId } = this
     const isLatest = this.#latestCopy.begin()
     await this.device.processAttempt(quiz, attempt, questions, answers, finish, siteId)
-    if (finish) return false
+    if (finish) return
     const copying = this.#copies(() => this.#copyToSite(isLatest))
     copying.catch(ignore('copy the answers to the site'))
-    return false
   }
 
   override async pressButton(answers: Answers, button: Answers): Promise<AttemptPage> {

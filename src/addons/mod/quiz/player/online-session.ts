@@ -49,13 +49,12 @@ export class OnlineSession extends AttemptSession {
    * Rejects with a text if the answers come too late or, once the others are saved, if questions were answered
    * elsewhere meanwhile.
    */
-  override async processAttempt(answers: Answers, ending: Ending = {}): Promise<boolean> {
-    if (isEmpty(answers) && !ending.finish && !ending.timeup) return false
+  override async processAttempt(answers: Answers, ending: Ending = {}): Promise<void> {
+    if (isEmpty(answers) && !ending.finish && !ending.timeup) return
     const send = () => this.#submitAndLook(answers, ending)
     const { state, outdated, isInTime } = await this.#keepWhile(answers, send)
     this.attempt = { ...this.attempt, state }
-    const isEarly = !!ending.timeup && state === ATTEMPT_IN_PROGRESS
-    const isOver = !!ending.timeup && !isEarly
+    const isOver = !!ending.timeup && state !== ATTEMPT_IN_PROGRESS
     if (isInTime) {
       this.submissions.noteArrived(answers)
       await this.tellOutdated(outdated, answers, isOver)
@@ -63,7 +62,6 @@ export class OnlineSession extends AttemptSession {
       const reason = this.qx.$qxLang.instant('qxa.mod_quiz.erroranswerslate')
       await this.tellLoss(reason, classifyAnswersInQuestions(answers), isOver)
     }
-    return isEarly
   }
 
   /**
@@ -120,12 +118,21 @@ export class OnlineSession extends AttemptSession {
       await drop()
       return outcome
     } catch (failure) {
-      const { wserror, advice } = toWriteFailure(failure)
-      // A refusal with advice may pass, such as while the quiz is hidden, so the answers stay on the device.
-      if (wserror && !advice) await drop()
-      if (wserror || !isKept) throw failure
+      const { wserror } = toWriteFailure(failure)
+      // While the attempt goes on, a refusal may pass, such as that of an old password. So the answers stay.
+      const isOver = wserror && (await this.#hasEnded())
+      if (isOver) await drop()
+      if (isOver || !isKept) throw failure
       const kept: WriteFailure = { error: failure, wserror, advice: 'qx.core.datastoredoffline' }
       return Promise.reject(kept)
     }
+  }
+
+  /** Whether the attempt is known to take no answers any more. */
+  #hasEnded(): Promise<boolean> {
+    return this.readState().then(
+      (state) => state !== ATTEMPT_IN_PROGRESS,
+      ignore('read the state', () => false),
+    )
   }
 }

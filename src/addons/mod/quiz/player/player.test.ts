@@ -155,6 +155,24 @@ test('a correction of a page that was saved already outlasts a restart', async (
   expect((await attemptOnSite()).responses[1]).toEqual({ answer: 'chlorophyll' })
 })
 
+test.each([
+  ['keeps', 'inprogress', ['chlorophyll']],
+  ['drops', 'finished', []],
+])(
+  'of what the site refuses, the device %s the answers to an attempt that is %s',
+  async (_, state, kept) => {
+    await start(modules.cell)
+    await type(2, 'chlorophyll')
+    await expect.poll(keptAnswers).toHaveProperty('q1:2_answer')
+    await practiceSite.change({ quizAttempts: { 1: { state } } })
+    const refuse = { errorcode: 'subnetwrong', message: 'Only at school.' }
+    await practiceSite.fault({ on: process, refuse })
+    await press('Next')
+    await see('Only at school.')
+    expect(Object.values(await keptAnswers()).filter((value) => value !== '1')).toEqual(kept)
+  },
+)
+
 /** Restarts the application with an answer that only the device has, since the site takes none. */
 async function restartWithUnsentAnswer() {
   await start(modules.cell)
@@ -469,6 +487,11 @@ test.each([
   if (isRefused) await press('OK')
   await see('Continue the last attempt')
   expect(answers).toEqual([isRefused ? {} : { answer: 'chlorophyll' }])
+
+  await practiceSite.change({ quizAttempts: { 1: { state: 'finished', timefinish: 1 } } })
+  vi.spyOn(document, 'hasFocus').mockReturnValue(true)
+  dispatchEvent(new FocusEvent('focus'))
+  await see('Re-attempt quiz')
 })
 
 /** Turns the pages of the quiz with every type of question, each once its questions are drawn. */

@@ -1,6 +1,7 @@
 import { shallowReactive } from 'vue'
 import { logFailure } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
+import { openSitePage } from '@/core/components/course/use-site-page'
 import { getQuestionSlotFromName, type Answers } from '@/core/components/question/answers'
 import type { Popup } from '@/core/ui/overlays/popup'
 import { forDisplay, textOfFailure, toWriteFailure } from '@/core/util/failures'
@@ -9,7 +10,7 @@ import { isEmpty } from '@/core/util/records'
 import { qxCoreDontShowError } from '@/core/constants'
 import { siteTime } from '@/core/sites/time'
 import { hasOnlySummary, isAttemptFinished, isNavigationSequential, timeLeftIn } from '../attempts'
-import { qxaModQuizEventAttemptFinished, summaryPage } from '../constants'
+import { qxaModQuizComponent, qxaModQuizEventAttemptFinished, summaryPage } from '../constants'
 import type { Ending } from '../online'
 import { Admission } from '../accessrules/admission'
 import { Preflight, type PreflightRequest } from '../accessrules/preflight'
@@ -139,7 +140,7 @@ export class Player {
     })
     this.state.dataLoaded = true
     // The site may end the attempt by itself when it takes a page, such as just before its time is up.
-    if (isAttemptFinished(session.attempt.state) && !this.#preflight.isClosed) {
+    if (isAttemptFinished(session.attempt.state) && !this.#isOver) {
       await this.#announceEnd(session)
       await this.screen.close()
     }
@@ -166,7 +167,7 @@ export class Player {
     const end = () => this.#end(session, { timeup: true })
     await this.#countdown.handIn(session, {
       failure: saveFailure,
-      isOpen: () => !this.#preflight.isClosed,
+      isOpen: () => !this.#isOver,
       send: async (isFirst) => {
         const work = isFirst ? () => this.#behindModal(end) : end
         const hasEnded = await this.#inTurn(() => this.#whileAdmitted(work))
@@ -200,9 +201,9 @@ export class Player {
     }
     const isSent = await this.#send('qxa.mod_quiz.errorsyncquiz', sendAll)
     // The attempt may have ended meanwhile, or the user have left the account.
-    if (this.#preflight.isClosed) return
+    if (this.#isOver) return
     if (!isSent && !(await this.#asks(leaveWarning))) return
-    await this.qx.$qxSite.openInBrowserWithAutoLoginIfSameSite(moduleurl)
+    await openSitePage(this.qx, moduleurl, qxaModQuizComponent)
     await this.screen.close()
   }
 
@@ -219,7 +220,7 @@ export class Player {
 
   /** Saves the page. When that fails it asks, and rejects if the user wants to stay. */
   async confirmLeaving(): Promise<void> {
-    if (!this.state.page || this.#preflight.isClosed) return
+    if (!this.state.page || this.#isOver) return
     const saving = this.#behindModal(() => this.#trySavingPage())
     const failure = await saving.then(() => undefined, toWriteFailure)
     const question = failure?.advice ? 'qx.core.datastoredoffline' : leaveWarning
@@ -234,6 +235,11 @@ export class Player {
     this.#preflight.close()
     this.#autoSave.stopAutoSaving()
     this.#question?.close()
+  }
+
+  /** Whether the attempt has ended, or the user has left it. */
+  get #isOver(): boolean {
+    return this.#preflight.isClosed
   }
 
   /** Asks the user the question with this language key. Resolves to whether they agree. */
@@ -279,24 +285,20 @@ export class Player {
   /** Stores the open page on the device, as every submission does by itself. Resolves to whether it is there. */
   async #keep(): Promise<boolean> {
     const { session } = this.state
-    if (this.#preflight.isClosed || session?.attempt.state !== ATTEMPT_IN_PROGRESS) return true
+    if (this.#isOver || session?.attempt.state !== ATTEMPT_IN_PROGRESS) return true
     const answers = await this.#prepareAnswers(undefined, true)
     if (isEmpty(answers)) return true
     return session.keep(answers)
   }
 
-  /**
-   * Submits the page that is shown. The summary has nothing to submit but an ending. Resolves like
-   * `processAttempt` of the session.
-   */
-  async #process(session: AttemptSession, ending?: Ending): Promise<boolean> {
+  /** Submits the page that is shown. The summary has nothing to submit but an ending. */
+  async #process(session: AttemptSession, ending?: Ending): Promise<void> {
     const { state } = session.attempt
     const takesPages = state === ATTEMPT_IN_PROGRESS && !!this.state.page
-    if (isAttemptFinished(state) || !(takesPages || ending)) return false
+    if (isAttemptFinished(state) || !(takesPages || ending)) return
     this.#autoSave.cancelAutoSave()
-    const isEarly = await session.processAttempt(await this.#prepareAnswers(), ending)
+    await session.processAttempt(await this.#prepareAnswers(), ending)
     this.state.autoSaveError = undefined
-    return isEarly
   }
 
   /** Submits the page, and says so when that takes long. */
@@ -312,7 +314,10 @@ export class Player {
   async #end(session: AttemptSession, ending: Ending): Promise<boolean> {
     const notice = `qxa.mod_quiz.${ending.timeup ? 'errorhandingin' : 'errornotsubmitted'}`
     const fail = (failure: unknown) => Promise.reject(this.#explain(failure, notice))
-    if (this.#preflight.isClosed || (await this.#process(session, ending).catch(fail))) return false
+    if (this.#isOver) return false
+    await this.#process(session, ending).catch(fail)
+    const goesOn = !session.offline && session.attempt.state === ATTEMPT_IN_PROGRESS
+    if (ending.timeup && goesOn) return false
     await this.#announceEnd(session)
     return true
   }
@@ -340,7 +345,7 @@ export class Player {
   #send(failure: string, work: (session: AttemptSession) => Promise<void>): Promise<boolean> {
     return this.#inTurn(async () => {
       const { session } = this.state
-      if (!session || this.#preflight.isClosed) return false
+      if (!session || this.#isOver) return false
       return this.#works(() => this.#behindModal(() => work(session)), failure)
     })
   }

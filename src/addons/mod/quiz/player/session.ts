@@ -44,8 +44,8 @@ export abstract class AttemptSession {
   /** Sends an auto-save. */
   abstract saveAttempt(answers: Answers): Promise<void>
 
-  /** Submits answers. Resolves to whether a time-up came too early by the site's clock. */
-  abstract processAttempt(answers: Answers, ending?: Ending): Promise<boolean>
+  /** Submits answers. */
+  abstract processAttempt(answers: Answers, ending?: Ending): Promise<void>
 
   /** Sends a behaviour's button. Resolves with the updated page. */
   abstract pressButton(answers: Answers, button: Answers): Promise<AttemptPage>

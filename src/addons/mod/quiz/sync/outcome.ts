@@ -48,7 +48,7 @@ export async function hasArrived(qx: Services, submission: Submission, isLost = 
         .then(({ questions }) => questions)
     : quizzes.getAttemptSummary(attempt.id, preflight, how)
   const shown = await lookUp(reading)
-  if (shown) return showsSubmission(shown, answers)
+  if (shown?.length) return showsSubmission(shown, answers)
   if (isLikely || !wasSent || attempt.state === ATTEMPT_OVERDUE) return !!isLikely
   return isEndedBySubmission(qx, submission)
 }

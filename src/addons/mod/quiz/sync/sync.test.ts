@@ -131,6 +131,16 @@ test.each([
   },
 )
 
+test('of an attempt that was finished on another device, only the answers that the site lacks are called lost', async () => {
+  await answerOffline(true, { ...given, 'q1:1_answer': 'In summer' })
+  const { usage } = await attemptOnSite()
+  Object.assign(usage.slots[0], { response: { answer: 'In summer' } })
+  Object.assign(usage.slots[2], { response: { answer: 'Paris' } })
+  await practiceSite.change({ quizAttempts: { 1: { usage, state: 'finished' } } })
+  expect((await sync()).warnings).toEqual([expect.stringMatching(/was discarded[^“]*“Vienna”$/)])
+  expect(await practiceSite.requests('get_attempt_review')).toHaveLength(1)
+})
+
 test.each([
   ['answers, and a review', given, {}],
   ['an essay, and a review', essay, { pages: [[bank.wilting]] }],

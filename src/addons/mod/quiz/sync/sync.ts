@@ -12,6 +12,7 @@ import {
   isOwnStep,
   sequenceCheck,
   textsOf,
+  type AnswerGroup,
   type AnswerGroups,
 } from './answers'
 import {
@@ -117,8 +118,9 @@ export class QuizSync extends ActivitySync<QuizItem, Outcome> {
     groups.delete(noSlot)
     const isOpen = !!attempt && !isAttemptFinished(attempt.state)
     const sends = isOpen && (groups.size > 0 || waiting.finished)
-    const isDone = !isOpen && (await this.#hasArrived(quiz, waiting, attempt, siteId))
-    if (!isOpen && !isDone) await this.#warn(run, 'warningattemptfinished', groups)
+    const lost = await this.#findLost(quiz, waiting, attempt, groups, siteId)
+    const isDone = attempt?.state === ATTEMPT_FINISHED && !lost.size
+    if (!isOpen && !isDone) await this.#warn(run, 'warningattemptfinished', lost)
     let sent: Concluded['sent']
     try {
       if (sends) sent = await this.#send({ quiz, access, waiting, attempt, groups }, run, mayAsk)
@@ -230,19 +232,26 @@ export class QuizSync extends ActivitySync<QuizItem, Outcome> {
     return kept
   }
 
-  /** Whether the attempt has ended on the site with these answers, auto-saved or sent without a reply. */
-  async #hasArrived(
+  /** The answers that a finished attempt lacks. It has those that were auto-saved, or sent without a reply. */
+  async #findLost(
     quiz: QuizRecord,
-    { id, finished, isCopied, unconfirmed }: WaitingAttempt,
+    { finished, isCopied, unconfirmed }: WaitingAttempt,
     attempt: Attempt | undefined,
+    groups: AnswerGroups,
     siteId: string,
-  ) {
-    if (attempt?.state !== ATTEMPT_FINISHED) return false
+  ): Promise<AnswerGroups> {
+    if (attempt?.state !== ATTEMPT_FINISHED) return groups
     const wasSent = finished && !!unconfirmed?.length
     const site = await this.qx.$qxSitesManager.getSite(siteId)
-    const answers = await site.asSent(await this.#offline.getAttemptAnswers(id, siteId))
-    const submission = { quiz, attempt, state: attempt.state, answers, preflight: {}, siteId }
-    return hasArrived(this.qx, { ...submission, wasSent, isLikely: isCopied }, true)
+    const submission = { quiz, attempt, state: attempt.state, preflight: {}, siteId, wasSent }
+    const lost: AnswerGroups = new Map(groups)
+    const check = async ([slot, group]: [number, AnswerGroup]) => {
+      const answers = await site.asSent(extractAnswersFromQuestions(new Map([[slot, group]])))
+      const isOnSite = hasArrived(this.qx, { ...submission, answers, isLikely: isCopied }, true)
+      if (await isOnSite) lost.delete(slot)
+    }
+    await Promise.all([...groups].map(check))
+    return lost
   }
 
   #warn(run: SyncRun, key: string, lost: AnswerGroups): Promise<void> {

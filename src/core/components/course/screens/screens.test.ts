@@ -294,6 +294,25 @@ test('a module that opens can be tapped by whoever waits for it', async () => {
   await expect.element(button('How to read an old map')).toBeVisible()
 })
 
+test('what was done on the site in an unsupported activity shows on the way back', async () => {
+  const poster = {
+    id: 900,
+    instance: 900,
+    course: historyId,
+    section: sourcesId,
+    modname: 'poster',
+  }
+  await practiceSite.change({ modules: { 900: { ...poster, name: 'New poster' } } })
+  await signInForCourses(qx)
+  await openCourse({ sid: sourcesId })
+  vi.spyOn(qx.$qxUtil, 'openInBrowser').mockReturnValue()
+  await button('Open in browser').click()
+  await practiceSite.change({ modules: { 900: { name: 'Finished poster' } } })
+  vi.spyOn(document, 'hasFocus').mockReturnValue(true)
+  window.dispatchEvent(new Event('focus'))
+  await expect.element(button('Finished poster')).toBeVisible()
+})
+
 test('a link opens its module in another account', async () => {
   const student = await signInForCourses(qx)
   await qx.$qxSitesManager.logout()
