@@ -90,7 +90,7 @@ export class FileHandler implements SubmissionHandler {
           getSubmissionFilesFolder({ assignmentid: assign.id, userid: userId }),
           files,
         )
-      : await this.#files(siteId).upload(files, assign.id)
+      : await this.#upload(files, assign, plugin, siteId)
   }
 
   clearTmpData(
@@ -104,7 +104,7 @@ export class FileHandler implements SubmissionHandler {
   }
 
   async prepareSyncData(
-    { id }: Assignment,
+    assign: Assignment,
     _submission: ShownSubmission,
     plugin: Plugin,
     waiting: WaitingSubmission,
@@ -115,7 +115,7 @@ export class FileHandler implements SubmissionHandler {
     if (!stored) return
     const files = await this.#files(siteId).restoreAll(getSubmissionFilesFolder(waiting), stored)
     updateKept(files, plugin)
-    pluginData[filesField] = await this.#files(siteId).upload(files, id)
+    pluginData[filesField] = await this.#upload(files, assign, plugin, siteId)
   }
 
   getSizeForCopy(_assign: Assignment, plugin: Plugin): Promise<number> {
@@ -132,6 +132,16 @@ export class FileHandler implements SubmissionHandler {
       getSubmissionPluginAttachments(plugin),
       assign.id,
     )
+  }
+
+  /** Resolves with nothing for unchanged files that a site without downloads keeps if the save leaves them out. */
+  async #upload(files: Attachment[], { id }: Assignment, plugin: Plugin, siteId: string) {
+    const site = await this.qx.$qxSitesManager.getSite(siteId)
+    const isUnchanged =
+      files.every(isOnlineAttachment) &&
+      files.length === getSubmissionPluginAttachments(plugin).length
+    const isLeftOut = isUnchanged && files.length > 0 && !site.canDownloadFiles()
+    return isLeftOut ? undefined : this.#files(siteId).upload(files, id)
   }
 
   /** The form's list of files, which the edit screen changes in place. */

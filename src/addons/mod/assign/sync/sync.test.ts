@@ -471,6 +471,21 @@ test('a file that was kept in a save whose answer is lost is told from a newer o
   expect((await sync().sync(item)).warnings).toHaveLength(1)
 })
 
+test('on a site that forbids downloads, a submission keeps its files when only its text is edited', async () => {
+  await write(await open())
+  await practiceSite.change({ settings: { canDownload: false } })
+  await signIn(app.qx, 'student')
+  const files = await filesOf(await open())
+  expect(await save(await open(), files, 'Sent at once')).toBe(true)
+  const work = await open()
+  app.goOffline()
+  await save(work, await filesOf(work), 'Sent later')
+  app.goOnline()
+  expect((await sync().sync(item)).warnings).toEqual([])
+  expect(await attemptOnSite(maps)).toMatchObject({ text: 'Sent later', files: ['a.txt', 'b.txt'] })
+  expect(await listWaiting(app.qx)).toEqual([])
+})
+
 test('after a save, the copies of kept files count as current, and those of replaced ones are gone', async () => {
   await write(await open())
   await app.qx.$qxaModAssign.invalidateAllSubmissionData(item.instance)

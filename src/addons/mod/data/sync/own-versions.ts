@@ -1,6 +1,7 @@
 import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import { wordsAndPicturesOf } from '@/core/components/course/activity/sync/look-alikes'
+import { lookUp } from '@/core/util/failures'
 import type { ContentItem, EntryRecord } from '../wire'
 import { digestOf, fromVersion, hasDigest, hasValues } from './find-sent'
 import { sendKeyOf } from './offline'
@@ -11,16 +12,18 @@ export type OwnVersion = ContentItem[] | string
 
 /**
  * Reads an entry after a write, and notes how the site shows it. Later edits start from that, also offline,
- * and what the site has made of the markup is not taken for somebody else's change.
+ * and what the site has made of the markup is not taken for somebody else's change. Rejects if the site cannot
+ * be reached.
  */
 export async function readBack(qx: Services, { dataid, entryid, siteId }: SiteEntry) {
-  const read = async () => {
-    const entry = await qx.$qxaModData.getEntry(dataid, entryid, { siteId, cache: 'never' })
-    const version = await findOwnVersion(qx, entry, siteId)
+  const how = { siteId, cache: 'never' } as const
+  const entry = await lookUp(qx.$qxaModData.getEntry(dataid, entryid, how))
+  const note = async (shown: EntryRecord) => {
     const journal = await qx.$qxaModDataSync.journal(siteId)
-    if (version) await journal.replaceSent(sendKeyOf({ dataid, entryid }), version, digestOf(entry))
+    const isOwn = await findOwnVersion(qx, shown, siteId)
+    if (isOwn) await journal.settleSent(sendKeyOf({ dataid, entryid }), digestOf(shown))
   }
-  await read().catch(ignore('read the entry back'))
+  if (entry) await note(entry).catch(ignore('note how the site shows the entry'))
 }
 
 /** The version that the entry shows now, if it was this device that wrote it. */

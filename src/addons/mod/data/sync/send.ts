@@ -1,9 +1,11 @@
 import type { Services } from '@/kernel/services'
+import { isOnlineAttachment } from '@/core/files/attachments'
 import { confirmWrite, forDisplay, type WriteFailure } from '@/core/util/failures'
 import { applyValues, encodeValues } from '../contents'
 import type { EditValue } from '../fields/types'
 import { searchEntry, toVersion } from './find-sent'
 import { sendKeyOf, type EntryKey } from './offline'
+import { readBack } from './own-versions'
 import type { ContentItem, FieldNotification, Notifications } from '../wire'
 
 /* Sending an entry's values: the same from the editor and from a synchronisation. */
@@ -70,6 +72,8 @@ async function update(
   await (await qx.$qxaModDataSync.journal(siteId)).addSent(sendKeyOf(entry), version)
   const answer = await qx.$qxaModData.editEntryOnline(entryid, contents, siteId)
   await confirmEntry(answer, 'updated')
+  // If this fails, the edit has to wait: the next one would start from the outdated entry in the cache.
+  await readBack(qx, entry)
   return entryid
 }
 
@@ -84,9 +88,14 @@ async function showValues(qx: Services, { dataid, siteId }: SiteEntry, values: E
   })
 }
 
-function upload(qx: Services, values: EditValue[], siteId: string) {
+async function upload(qx: Services, values: EditValue[], siteId: string) {
   const waiting = qx.$qxaModDataSync.files(siteId)
-  return encodeValues(values, (files) => (files.length ? waiting.upload(files, 0) : 0))
+  const site = await qx.$qxSitesManager.getSite(siteId)
+  // Files of the site have to be downloaded to go back with an edit. Where that is forbidden, they are left out:
+  // the site keeps what an edit does not mention.
+  const isKept = ({ files }: EditValue) => !!files?.length && files.every(isOnlineAttachment)
+  const sent = site.canDownloadFiles() ? values : values.filter((value) => !isKept(value))
+  return encodeValues(sent, (files) => (files.length ? waiting.upload(files, 0) : 0))
 }
 
 /**

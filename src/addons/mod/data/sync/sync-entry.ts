@@ -1,3 +1,4 @@
+import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import type { SyncRun } from '@/core/background/sync-run'
 import { isOnlineAttachment } from '@/core/files/attachments'
@@ -28,7 +29,8 @@ export async function syncEntry(replay: Replay, key: EntryKey): Promise<void> {
   try {
     if (entryid) {
       deleted = await sendChanges(replay, { ...key, entryid })
-      if (!deleted) await readBack(qx, { ...key, entryid, siteId: run.siteId })
+      const entry = { ...key, entryid, siteId: run.siteId }
+      if (!deleted) await readBack(qx, entry).catch(ignore('read the entry back'))
     }
   } catch (failure) {
     // The screens have to learn the id of an added entry, even if its other actions failed.

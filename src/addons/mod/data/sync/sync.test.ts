@@ -332,6 +332,39 @@ test('a deletion gives way also when the edit that the screen shows has just bee
   await expect(deletion).rejects.toThrow('modified on the site')
 })
 
+test('an edit gives way to one of its earlier versions, which was set back elsewhere', async () => {
+  await edit(tadpole, 'Eel')
+  await edit(tadpole, 'Elver')
+  await offline(() => edit(tadpole, 'Elver', notes('Thin')))
+  const contents = { [fieldIds.species]: { content: 'Eel' } }
+  await practiceSite.change({ dataEntries: { [tadpole]: { contents } } })
+  expect((await sync()).warnings).toEqual([expect.stringContaining('modified on the site')])
+  expect(await entriesOnSite('Eel')).toHaveLength(1)
+})
+
+test('an edit that was sent, but not read back, is what the next one starts from', async () => {
+  const database = await app.qx.$qxaModData.getDatabase(2, modules.species)
+  const fields = await readFields(app.qx, 1)
+  await app.qx.$qxaModData.getEntry(1, tadpole)
+  // The first read looks for changes by others.
+  await practiceSite.fault({ on: 'mod_data_get_entry', status: 502, every: 2, times: 1 })
+  await edit(tadpole, 'Eel')
+  app.goOffline()
+  const { entry } = await readEntry(app.qx, database, fields, tadpole, { isEditing: true })
+  expect(entry.contents[fieldIds.species]?.content).toBe('Eel')
+})
+
+test('an entry keeps its picture when it is edited on a site that forbids downloads', async () => {
+  await practiceSite.change({ settings: { canDownload: false } })
+  await app.qx.$qxSitesManager.updateSiteInfo(target().siteId)
+  await becomeTeacher()
+  const { contents } = await app.qx.$qxaModData.getEntry(1, frog)
+  const files = contents.find(({ fieldid }) => fieldid === fieldIds.photo)?.files?.slice(0, 1)
+  await edit(frog, 'Eel', { fieldid: fieldIds.photo, subfield: 'file', files })
+  const [eel] = await entriesOnSite('Eel')
+  expect(eel.contents[fieldIds.photo]?.content).toBe(files?.[0].filename)
+})
+
 test('an edit that keeps a picture which somebody else has removed arrives without it', async () => {
   await becomeTeacher()
   const entry = await app.qx.$qxaModData.getEntry(1, frog)

@@ -168,10 +168,11 @@ async function saveValues(
   const savedId = result.sent ? result.answer : entryid
   const moved = savedId === entryid ? {} : { offlineEntryId: entryid }
   const saved = { ...target, entryid: savedId }
-  const reading =
-    result.sent && qx.$qxaModDataSync.inTurn(dataid, siteId, () => readBack(qx, saved))
-  // After an edit, the screens wait for the site's version. A new entry is in the lists already.
-  if (change.action === 'edit') await reading
+  // The screens do not wait for the site's version of a new entry, which is in the lists already.
+  if (result.sent && change.action === 'add') {
+    const reading = qx.$qxaModDataSync.inTurn(dataid, siteId, () => readBack(qx, saved))
+    void reading.catch(ignore('read the entry back'))
+  }
   announceChange(qx, saved, moved)
   return savedId
 }

@@ -87,18 +87,16 @@ export class Journal {
   /** Notes a version that is about to be sent. Call it before the write. */
   async addSent<V>(key: string, version: V): Promise<void> {
     const sent = await this.site.asSent(version)
-    await this.replaceSent(key, sent, sent)
-  }
-
-  /** Replaces a sent version by what the site shows for it, such as after cleaning its markup. */
-  replaceSent<V>(key: string, version: V, made: V): Promise<void> {
-    return this.#change<{ versions: V[] }>(versionsOf(key), (note) => {
-      const others = (note?.versions ?? []).filter((each) => !isSameJson(each, version))
-      return { versions: [...others, made].slice(-maxVersions) }
+    await this.#change<{ versions: V[] }>(versionsOf(key), (note) => {
+      const others = (note?.versions ?? []).filter((each) => !isSameJson(each, sent))
+      return { versions: [...others, sent].slice(-maxVersions) }
     })
   }
 
-  /** Forgets earlier versions once a write was answered: the site no longer has them. */
+  /**
+   * Forgets earlier versions once a write was answered: the site no longer has them. `version` is what was sent or
+   * how the site shows it, such as after cleaning its markup.
+   */
   async settleSent<V>(key: string, version: V): Promise<void> {
     const versions = [await this.site.asSent(version)]
     await this.#change(versionsOf(key), () => ({ versions }))
