@@ -18,14 +18,14 @@ import { findTarget } from './module-navigation'
 import { tapRow } from './module-row'
 import type { ModulesStatus } from './prefetch/delegate'
 import type { ModulePrefetchHandler } from './prefetch/handler'
+import { completeDownloads } from './prefetch/incomplete-download'
 import { adaptHandler, type PlainPrefetchHandler } from './prefetch/plain-handler'
 import {
-  completeDownloads,
   getSectionDownloadId,
   modulesToDownload,
   showStatus,
   type SectionEntry,
-} from './section-downloads'
+} from './section-row'
 import { getSectionsModules, isAllSections, sectionHasContent } from './sections'
 import type { CompletionStatuses, CourseModule, CourseSection } from './types'
 

@@ -104,9 +104,10 @@ export class PrefetchFactory {
   constructor(private readonly qx: Services) {}
 
   /** The operations call one another in the form that add-ons know, so that these can replace any of them. */
-  createPrefetchHandler(component: string, isResource = false) {
+  createPrefetchHandler(component: string, likeResource: unknown = false) {
     const { $qxSite, $qxSitesManager: sites } = this.qx
     const { prototype } = ModulePrefetchHandler
+    const isResource = !!likeResource
     const handler = Object.assign(new ModulePrefetchHandler(this.qx), { component, isResource })
     const offer = (name: Operation): unknown => {
       const operation = prototype[name] as (at: Place, ...more: unknown[]) => unknown

@@ -5,13 +5,8 @@ import { useServices } from '@/kernel/vue'
 import { qxCoreEventSectionStatusChanged } from '@/core/events'
 import { useEvent } from '@/core/ui/events'
 import { promiseWorks } from '@/core/util/promises'
-import {
-  completeDownloads,
-  getSectionDownloadId,
-  IncompleteDownload,
-  showMissing,
-  type SectionEntry,
-} from '../section-downloads'
+import { completeDownloads, IncompleteDownload, showMissing } from '../prefetch/incomplete-download'
+import { getSectionDownloadId, type SectionEntry } from '../section-row'
 
 /** Keeps the download fields of the course screen's sections up to date while the mode is on. */
 export function useSectionDownloads(courseId: number, sections: Ref<SectionEntry[] | undefined>) {
