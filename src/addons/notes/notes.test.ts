@@ -128,6 +128,24 @@ describe('the services', () => {
     expect(await waiting()).toEqual([])
   })
 
+  test('older notes of the same words do not stand for those that never arrived', async () => {
+    const texts = ['From the form', 'From the store']
+    const { notes } = await practiceSite.state()
+    const author = { authorid: qx.$qxSite.getUserId(), created: 1 }
+    const about = { courseid: biology, userid: maya, publishstate: 'course' as const }
+    const older = texts.map((content, index) => ({ id: 900 + index, ...about, ...author, content }))
+    await practiceSite.change({ notes: [...notes, ...older] })
+    const refuse = { errorcode: 'dmlreadexception', message: 'Error reading from database' }
+    await practiceSite.fault({ on: 'core_notes_get_course_notes', refuse })
+    await practiceSite.fault({ on: create, status: 502 })
+    await keep(maya, texts[1])
+    await expect(qx.$qxaNotesSync.syncNotes(biology)).rejects.toBeTruthy()
+    expect(await qx.$qxaNotes.addNote(maya, biology, 'course', texts[0])).toBe(false)
+    await practiceSite.clearFaults()
+    await qx.$qxaNotesSync.syncNotes(biology)
+    expect((await onSite()).filter((text) => texts.includes(text))).toHaveLength(4)
+  })
+
   test("a colleague's note of the same words is not taken for the own one", async () => {
     await practiceSite.fault({ on: create, status: 502, times: 1 })
     await qx.$qxaNotes.addNote(maya, biology, 'course', 'Late again :-)')
