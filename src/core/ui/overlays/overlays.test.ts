@@ -130,20 +130,36 @@ test('the second click of a double click does not hit what lies below a message'
   expect(button.onclick).toHaveBeenCalledOnce()
 })
 
-test.each([
-  ['twice if it stays', false, 2],
-  ['once if another takes its place', true, 1],
-])('a double click presses a button %s', async (_, isReplaced, times) => {
+/** A button, what its clicks call, and a way to put another in its place. */
+function addButton() {
   const host = document.body.appendChild(document.createElement('div'))
   onTestFinished(() => host.remove())
-  const onClick = vi.fn(
-    () => isReplaced && host.replaceChildren(host.firstElementChild!.cloneNode(true)),
-  )
-  host.onclick = onClick
   host.style.cssText = 'position: fixed; inset: 0'
   host.innerHTML = '<button>Next</button>'
-  await page.getByRole('button', { name: 'Next' }).dblClick()
+  const button = () => host.firstElementChild!
+  const onClick = vi.fn()
+  host.onclick = onClick
+  return { button, onClick, replace: () => button().replaceWith(button().cloneNode(true)) }
+}
+
+test.each([
+  ['each time if it stays', false, 3],
+  ['once if another takes its place', true, 1],
+])('quick clicks press a button %s', async (_, isReplaced, times) => {
+  const { onClick, replace } = addButton()
+  if (isReplaced) onClick.mockImplementation(replace)
+  await page.getByRole('button', { name: 'Next' }).tripleClick()
   expect(onClick).toHaveBeenCalledTimes(times)
+})
+
+test('a double tap does not press what has come while the finger was down', () => {
+  const { button, onClick, replace } = addButton()
+  const touch = { pointerType: 'touch', bubbles: true }
+  const send = (type: string) => button().dispatchEvent(new PointerEvent(type, touch))
+  for (const type of ['pointerdown', 'click', 'pointerdown']) send(type)
+  replace()
+  send('click')
+  expect(onClick).toHaveBeenCalledOnce()
 })
 
 test('a dialog is not answered by somebody who goes on typing, until the keys have rested', async () => {

@@ -137,9 +137,11 @@ function findField(event: Event): HTMLElement | undefined {
 class ClickShield {
   readonly #element = document.createElement('div')
   #timer = 0
-  #last = { x: 0, y: 0, time: -Infinity, control: null as Element | null }
+  #last = { x: 0, y: 0, time: -Infinity }
   #isDoubleTap = false
-  #hitsOther = false
+  /** What is being pressed, and what the first of several quick clicks has pressed. */
+  #control: Element | null = null
+  #first: Element | null = null
 
   constructor() {
     this.#element.className = 'qx-click-shield'
@@ -149,10 +151,9 @@ class ClickShield {
   note({ target, clientX: x, clientY: y, timeStamp: time }: PointerEvent) {
     const last = this.#last
     const element = target instanceof Element ? target : undefined
-    const control = element?.closest('a, button, input, label, ion-item') ?? null
     this.#isDoubleTap = time - last.time < clickPause && Math.hypot(x - last.x, y - last.y) < 24
-    this.#hitsOther = control !== last.control
-    this.#last = { x, y, time, control }
+    this.#control = element?.closest('a, button, input, label, ion-item') ?? null
+    this.#last = { x, y, time }
   }
 
   /**
@@ -162,7 +163,10 @@ class ClickShield {
   check(event: PointerEvent) {
     // Android gives each tap a click count of 1.
     const isSecond = event.detail > 1 || (event.pointerType === 'touch' && this.#isDoubleTap)
-    if (!isSecond || !this.#hitsOther) return
+    if (!isSecond) this.#first = this.#control
+    // A tap clicks what is below the finger when it is lifted, which may have replaced what it has touched.
+    const isSame = this.#control === this.#first && this.#control?.isConnected !== false
+    if (!isSecond || isSame) return
     event.preventDefault()
     event.stopImmediatePropagation()
   }

@@ -439,6 +439,16 @@ test('an entry does not wait for the list of all others', async () => {
   await expect.element(button('Next')).toBeVisible()
 })
 
+test('quick clicks lead from entry to entry, since the button stays', async () => {
+  await follow(`view.php?d=1&rid=${frog}`)
+  await expect.element(button('Next')).toBeVisible()
+  const next = button('Next').element()
+  await button('Next').click()
+  await miss('Comments (2)')
+  await expect.element(button('Previous')).toBeVisible()
+  expect(button('Next').element()).toBe(next)
+})
+
 test('an entry and its groups are asked for beside the access information', async () => {
   await practiceSite.fault({ on: 'mod_data_get_data_access_information', hold: true })
   await follow(`view.php?d=1&rid=${frog}`)
