@@ -78,13 +78,12 @@ export class DeviceSession extends AttemptSession {
     if (!isLatest()) return
     const { id } = this.attempt
     const groups = await this.#readWaiting()
-    const { size } = groups
     // Leaves out answers with files, which could lose them: the site may have deleted their draft areas.
     for (const [slot, group] of groups) if (areasOf(group).length) groups.delete(slot)
     if (!groups.size) return
     const answers = extractAnswersFromQuestions(groups)
     await this.qx.$qxaModQuizOnline.saveAttempt(id, answers, this.preflight, this.siteId)
-    if (groups.size === size && isLatest()) await this.device.noteCopied(id, this.siteId)
+    if (isLatest()) await this.device.noteCopied(id, [...groups.keys()], this.siteId)
   }
 
   async #readWaiting(): Promise<AnswerGroups> {

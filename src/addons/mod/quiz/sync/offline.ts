@@ -44,8 +44,8 @@ export interface WaitingAttempt {
   finished: boolean
   /** Submissions that were sent but not confirmed: the site may have them. */
   unconfirmed?: Answers[]
-  /** Whether the site has all answers as an auto-save. */
-  isCopied?: boolean
+  /** The slots of the questions whose answers the site has as an auto-save. */
+  copied?: number[]
 }
 
 /** Stores offline attempts. Their answers and question states are in the question engine's stores. */
@@ -114,12 +114,13 @@ export class QuizOffline {
       timecreated: now,
       unconfirmed: [...submitted],
     }
+    const changed = classifyAnswersInQuestions(answers)
     const mark = (finished: boolean) =>
       this.#modify(attempt.id, siteId, (stored) => {
         // If another window has finished the attempt, it stays finished.
         const isFinished = finished || !!stored?.finished
-        const isCopied = !!stored?.isCopied && !Object.keys(answers).length
-        return { ...(stored ?? created), timemodified: now, finished: isFinished, isCopied }
+        const copied = stored?.copied?.filter((slot) => !changed.has(slot))
+        return { ...(stored ?? created), timemodified: now, finished: isFinished, copied }
       })
     // In this order a crash leaves neither answers without a record nor a finished attempt without answers.
     await mark(false)
@@ -132,8 +133,8 @@ export class QuizOffline {
     return this.#modify(attemptId, siteId, (stored) => stored && { ...stored, currentpage })
   }
 
-  noteCopied(attemptId: number, siteId?: string): Promise<void> {
-    return this.#modify(attemptId, siteId, (stored) => stored && { ...stored, isCopied: true })
+  noteCopied(attemptId: number, copied: number[], siteId?: string): Promise<void> {
+    return this.#modify(attemptId, siteId, (stored) => stored && { ...stored, copied })
   }
 
   /** Notes a submission before it is sent, since its reply may be lost. A refusal removes the note. */

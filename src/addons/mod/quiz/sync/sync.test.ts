@@ -242,11 +242,22 @@ test('what is saved on the device is on the site when that closes the attempt, a
   await practiceSite.change({ quizzes: { 2: { forbidsReview: true } } })
   await answerOffline(false)
   const { $qxaModQuizOffline: device } = app.qx
-  await expect.poll(() => device.getAllAttempts()).toMatchObject([{ isCopied: true }])
+  await expect.poll(() => device.getAllAttempts()).toMatchObject([{ copied: [1, 3] }])
   const settings = { timeclose: Math.floor(Date.now() / 1000) - 100 }
   await practiceSite.change({ quizzes: { 2: { settings } } })
   expect(await sync()).toMatchObject({ attemptFinished: true, warnings: [] })
   expect(await attemptOnSite()).toMatchObject({ state: 'finished', responses: arrived })
+})
+
+test('without a review, answers that were copied to the site before others are not called lost', async () => {
+  await practiceSite.change({ quizzes: { 2: { forbidsReview: true } } })
+  const session = await answerOffline(false, { ...given, 'q1:1_answer': 'In summer' })
+  const { $qxaModQuizOffline: device } = app.qx
+  await expect.poll(() => device.getAllAttempts()).toMatchObject([{ copied: [1, 3] }])
+  await practiceSite.fault({ on: 'mod_quiz_save_attempt', status: 502 })
+  await session.processAttempt({ 'q1:3_answer': 'Wien', 'q1:3_:sequencecheck': '1' })
+  await practiceSite.change({ quizAttempts: { 1: { state: 'finished' } } })
+  expect((await sync()).warnings).toEqual([expect.stringMatching(/was discarded[^“]*“Wien”$/)])
 })
 
 test('an attempt that was only submitted offline is finished on the site', async () => {

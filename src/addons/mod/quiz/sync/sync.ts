@@ -175,7 +175,7 @@ export class QuizSync extends ActivitySync<QuizItem, Outcome> {
       online.processAttempt(attempt.id, answers, preflight, { finish }, siteId, quiz.id),
     )
 
-    const isLikely = waiting.isCopied
+    const isLikely = [...kept.keys()].every((slot) => waiting.copied?.includes(slot))
     const submission = { quiz, attempt, state, answers: sent, preflight, siteId, isLikely }
     const isLate = kept.size > 0 && !(await hasArrived(this.qx, submission))
     if (!isWhole) {
@@ -235,7 +235,7 @@ export class QuizSync extends ActivitySync<QuizItem, Outcome> {
   /** The answers that a finished attempt lacks. It has those that were auto-saved, or sent without a reply. */
   async #findLost(
     quiz: QuizRecord,
-    { finished, isCopied, unconfirmed }: WaitingAttempt,
+    { finished, copied, unconfirmed }: WaitingAttempt,
     attempt: Attempt | undefined,
     groups: AnswerGroups,
     siteId: string,
@@ -247,8 +247,8 @@ export class QuizSync extends ActivitySync<QuizItem, Outcome> {
     const lost: AnswerGroups = new Map(groups)
     const check = async ([slot, group]: [number, AnswerGroup]) => {
       const answers = await site.asSent(extractAnswersFromQuestions(new Map([[slot, group]])))
-      const isOnSite = hasArrived(this.qx, { ...submission, answers, isLikely: isCopied }, true)
-      if (await isOnSite) lost.delete(slot)
+      const isLikely = copied?.includes(slot)
+      if (await hasArrived(this.qx, { ...submission, answers, isLikely }, true)) lost.delete(slot)
     }
     await Promise.all([...groups].map(check))
     return lost
