@@ -119,7 +119,12 @@ test('a user whom the site has deleted is shown as such, and forgotten', async (
   await openProfile(5, 2)
   await text('Roles: Student').toBeVisible()
   // If the site refused this view already, the first profile would tell of it, and not the second.
-  await expect.poll(() => practiceSite.requests('core_user_view_user_profile')).not.toEqual([])
+  const views = async () =>
+    (await practiceSite.requests('core_user_view_user_profile')).filter(
+      // The view of an earlier test's profile may arrive late.
+      ({ parameters }) => (parameters as { userid: string }).userid === '5',
+    )
+  await expect.poll(views).toHaveLength(1)
   await practiceSite.change({ users: { 5: { isDeleted: true } } })
   await qx.$qxNavigation.go(qxUserProfileState, { userid: 5 })
   await text('This user account has been deleted').toBeVisible()
