@@ -7,7 +7,6 @@
 import type { Services } from '@/kernel/services'
 import type { Sender } from '@/core/background/sync-run'
 import { wordsOf } from '@/core/text/markup'
-import { siteTime } from '@/core/sites/time'
 import { lookUp, lookUpFirst } from '@/core/util/failures'
 import { MessageLists, noCache } from './message-lists'
 import type { DeliveryMark, Message, QueuedMessage } from './records'
@@ -24,9 +23,7 @@ export function sendUnlessArrived(qx: Services, siteId: string): Sender<QueuedMe
     const { touserid, smallmessage: text, mark } = message
     const site = await qx.$qxSitesManager.getSite(siteId)
     const read = () => readSent(qx, touserid, siteId, mark?.since)
-    // If the site fails to list its messages, those from now on will be new.
-    const unlisted = () => [{ id: 0, smallmessage: '', timecreated: siteTime(qx, site) }]
-    const sent = await (mark ? read() : (known ?? lookUpFirst<Sent[]>(read(), unlisted)))
+    const sent = await (mark ? read() : (known ?? lookUpFirst(read())))
     known = undefined
     if (sent && mark && hasArrived(sent, text, mark)) return
     const next = sent && makeMark(sent, await site.asSent(text))

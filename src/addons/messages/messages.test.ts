@@ -280,6 +280,18 @@ describe('the queue', () => {
     expect(await queued()).toEqual([])
   })
 
+  test('a repeated "ok" arrives although the database of the site was down at the first try', async () => {
+    const { $qxaMessages: messages, $qxaMessagesSync: sync } = app.qx
+    await messages.sendMessage(amara, 'ok')
+    await practiceSite.fault({
+      refuse: { errorcode: 'dbconnectionfailed', message: 'No database' },
+    })
+    expect(await messages.sendMessage(amara, 'ok')).toMatchObject({ sent: false })
+    await practiceSite.clearFaults()
+    await sync.syncDiscussion(amara)
+    expect(await textsOnSite()).toEqual(['ok', 'ok'])
+  })
+
   test('a message whose answer was lost is found behind those sent elsewhere since', async () => {
     await practiceSite.fault({ on: sendFunction, times: 1, lose: true })
     const text = 'Salt &amp; pepper:<br>ok'

@@ -4,12 +4,11 @@ import type { NoteLists, SiteNote } from './wire'
 
 type NoteText = Pick<OfflineNote, 'userid' | 'publishstate' | 'content' | 'sent'>
 
-/** The ids of the site's notes that read like this one, by default of any age. */
-export function findLookAlikes(note: NoteText, onSite: NoteLists<SiteNote>, since = 0): number[] {
+/** The ids of the site's notes that read like this one. */
+export function findLookAlikes(note: NoteText, onSite: NoteLists<SiteNote>): number[] {
   const { userid, publishstate, content, sent = content } = note
   return (onSite[`${publishstate}notes`] ?? [])
     .filter((each) => each.userid === userid && wordsOf(each.content) === wordsOf(sent))
-    .filter(({ lastmodified }) => lastmodified >= since)
     .map(({ id }) => id)
 }
 
@@ -23,7 +22,7 @@ export function findArrived(waiting: OfflineNote[], onSite: NoteLists<SiteNote>)
     const { lookAlikes } = note
     if (!lookAlikes) return false
     const isNew = (id: number) => !lookAlikes.includes(id) && !matched.has(id)
-    const match = findLookAlikes(note, onSite, note.triedAt).find(isNew)
+    const match = findLookAlikes(note, onSite).find(isNew)
     if (match !== undefined) matched.add(match)
     return match !== undefined
   })

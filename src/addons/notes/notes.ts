@@ -3,7 +3,6 @@ import type { Services } from '@/kernel/services'
 import type { Save } from '@/core/components/course/activity/sync/save'
 import { unfiltered } from '@/core/sites/calls/requests'
 import type { Site } from '@/core/sites/site'
-import { siteTime } from '@/core/sites/time'
 import type { PreSets } from '@/core/sites/types'
 import { readBesideWaiting } from '@/core/util-service/beside-waiting'
 import { failWrite, isGranted, lookUp, lookUpFirst, refuseWrite } from '@/core/util/failures'
@@ -43,9 +42,7 @@ export class Notes {
       store: this.qx.$qxaNotesOffline.store,
       send: async (_upload, logAgain) => {
         const reading = site.inTime(this.readOwn(courseId, siteId))
-        const unlisted = {}
-        const onSite = await lookUpFirst<NoteLists<SiteNote>>(reading, () => unlisted)
-        if (onSite === unlisted) note.triedAt = siteTime(this.qx, site)
+        const onSite = await lookUpFirst(reading)
         note.sent = await site.asSent(noteText)
         if (onSite) note.lookAlikes = findLookAlikes(note, onSite)
         await logAgain()

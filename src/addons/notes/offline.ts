@@ -28,8 +28,6 @@ export interface OfflineNote {
    * has another one later, that is this note, and only the answer was lost.
    */
   lookAlikes?: number[]
-  /** The site's time of the first try, if it failed to list its notes then: older ones are look-alikes, too. */
-  triedAt?: number
   /** The text that was sent: some sites get it without emoji. Absent in records of earlier versions. */
   sent?: string
 }

@@ -1,6 +1,5 @@
 import type { SyncRun } from '@/core/background/sync-run'
 import { ActivitySync, type Synced } from '@/core/components/course/activity/sync/sync'
-import { siteTime } from '@/core/sites/time'
 import { isBlank } from '@/core/text/markup'
 import {
   failWrite,
@@ -80,8 +79,7 @@ export class NotesSync extends ActivitySync<CourseNotes> {
     if (!app.isOnline()) return language.translateAndReject('qx.core.networkerrormsg')
     const reading = notes.readOwn(courseId, run.siteId)
     const isTried = waiting.some(({ lookAlikes }) => lookAlikes)
-    const unlisted = {}
-    const onSite = await (isTried ? reading : lookUpFirst(reading, () => unlisted))
+    const onSite = await (isTried ? reading : lookUpFirst(reading))
     const arrived = onSite ? findArrived(waiting, onSite) : []
     // Removes the note even if its record has changed: notes cannot be edited, only `lookAlikes` can grow.
     const forget = async (note: OfflineNote) => {
@@ -90,11 +88,10 @@ export class NotesSync extends ActivitySync<CourseNotes> {
     }
     for (const note of arrived) await forget(note)
     const site = await this.qx.$qxSitesManager.getSite(run.siteId)
-    const first = onSite === unlisted && { triedAt: siteTime(this.qx, site) }
     const due: OfflineNote[] = []
     const emptied: OfflineNote[] = []
     for (const note of waiting.filter((each) => !arrived.includes(each))) {
-      const tried = { ...note, ...first, sent: await site.asSent(note.content) }
+      const tried = { ...note, sent: await site.asSent(note.content) }
       if (isBlank(tried.sent)) {
         emptied.push(note)
         continue

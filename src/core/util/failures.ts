@@ -31,6 +31,11 @@ export function isAnswer(failure: unknown): boolean {
   return isRefusal(failure) || kind === 'not-offered' || kind === 'not-listed'
 }
 
+/** Whether the site failed by a fault of its own, such as of its database. */
+export function isSiteFault(failure: unknown): boolean {
+  return findRefusal(failure)?.kind === 'failed'
+}
+
 /** The site's "no" in a failure: the failure itself, or the `error` of a record. */
 function findRefusal(failure: unknown): Refusal | undefined {
   const error = isRecord(failure) && 'error' in failure ? failure.error : failure
@@ -47,15 +52,13 @@ export function lookUp<T>(read: Promise<T>): Promise<T | undefined> {
 
 /**
  * Like `lookUp`, before the first attempt to send some work. Nothing can be doubled yet, so a fault of the site
- * itself does not hold the work back: `unknown` makes what stands in for the answer. After an attempt whose answer
- * was lost, use `lookUp`.
+ * itself does not hold the work back, and also resolves with nothing. After an attempt whose answer was lost, use
+ * `lookUp`.
  */
-export function lookUpFirst<T>(
-  read: Promise<T | undefined>,
-  unknown: () => T | Promise<T | undefined>,
-): Promise<T | undefined> {
-  const hasFailed = (failure: unknown) => findRefusal(failure)?.kind === 'failed'
-  return lookUp(read.catch((failure) => (hasFailed(failure) ? unknown() : Promise.reject(failure))))
+export function lookUpFirst<T>(read: Promise<T>): Promise<T | undefined> {
+  return lookUp(read).catch((failure) =>
+    isSiteFault(failure) ? undefined : Promise.reject(failure),
+  )
 }
 
 /** Like `lookUp`, where what a site refuses to show counts as `none`, such as an empty list. */

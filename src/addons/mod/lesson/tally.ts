@@ -19,8 +19,7 @@ export class Tally {
     isSent = true,
   ) {
     const reading = qx.$qxaModLesson.getRetakeOnline(lessonId, retake, { siteId, cache: 'never' })
-    const none = () => ({ attempts: [], views: [] })
-    const found = await (isSent ? lookUp(reading) : lookUpFirst(reading, none))
+    const found = await (isSent ? lookUp(reading) : lookUpFirst(reading))
     return new Tally(found && [...found.attempts, ...found.views].map(({ pageid }) => pageid))
   }
 

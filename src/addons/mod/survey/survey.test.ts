@@ -136,17 +136,24 @@ test('new answers do not pass for the earlier ones whose reply was lost', async 
   expect(await answersOnSite()).toEqual(ratings)
 })
 
-test('the user is told when the survey was answered elsewhere meanwhile', async () => {
-  await keepOffline({ key: 'q8', value: 'More <b> time' })
-  await app.qx.$qxaModSurvey.submitAnswersOnline(item.instance, [{ key: 'q2', value: '1' }])
-  await practiceSite.fault({ on: submit, status: 502, times: 1 })
-  await expect(app.qx.$qxaModSurveySync.sync(item)).rejects.toBeDefined()
-  await app.openActivity(moduleId)
-  await expect
-    .element(shownText(/has been deleted\. You have already.* “More <b> time”/))
-    .toBeVisible()
-  expect(await waiting()).toEqual([])
-})
+test.each([
+  { on: submit, status: 502 },
+  { refuse: { errorcode: 'dbconnectionfailed', message: 'No database' } },
+])(
+  'the user is told when the survey was answered elsewhere meanwhile, also after %j',
+  async (fault) => {
+    await keepOffline({ key: 'q8', value: 'More <b> time' })
+    await app.qx.$qxaModSurvey.submitAnswersOnline(item.instance, [{ key: 'q2', value: '1' }])
+    await practiceSite.fault(fault)
+    await expect(app.qx.$qxaModSurveySync.sync(item)).rejects.toBeDefined()
+    await practiceSite.clearFaults()
+    await app.openActivity(moduleId)
+    await expect
+      .element(shownText(/has been deleted\. You have already.* “More <b> time”/))
+      .toBeVisible()
+    expect(await waiting()).toEqual([])
+  },
+)
 
 test('a download is read offline; new questions outdate it only until the survey is done', async () => {
   const {

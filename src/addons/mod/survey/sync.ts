@@ -91,7 +91,7 @@ export class SurveySync extends ActivitySync<SurveyItem> {
         return true
       },
       findSent: async (_answers: SurveyAnswer[], wasDone?: unknown) =>
-        wasDone !== true && (await isDone()) ? [true] : [],
+        wasDone === false && (await isDone()) ? [true] : [],
       isWaiting: () => this.#store.has({ surveyid, userid }, siteId),
     }
     return this.sendOnce(write, siteId)

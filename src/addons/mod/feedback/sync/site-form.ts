@@ -17,7 +17,7 @@ export interface SiteForm {
 export async function readSiteForm(qx: Services, id: number, how: Reading): Promise<SiteForm> {
   const [items = [], saved] = await Promise.all([
     // The site can take answers without being asked where their questions are.
-    lookUpFirst(qx.$qxaModFeedback.getItems(id, how), () => []),
+    lookUpFirst(qx.$qxaModFeedback.getItems(id, how)),
     lookUp(qx.$qxaModFeedback.getCurrentValues(id, how)),
   ])
   return { items, saved }

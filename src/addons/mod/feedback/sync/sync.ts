@@ -2,7 +2,6 @@ import type { SyncRun } from '@/core/background/sync-run'
 import type { SaveResult, Shown } from '@/core/components/course/activity/sync/save'
 import { ActivitySync, type Synced } from '@/core/components/course/activity/sync/sync'
 import { qxCoreDontShowError } from '@/core/constants'
-import { siteTime } from '@/core/sites/time'
 import { lookUp, lookUpFirst, refuseWrite } from '@/core/util/failures'
 import { isSameJson } from '@/core/util/records'
 import {
@@ -142,7 +141,7 @@ export class FeedbackSync extends ActivitySync<FeedbackSyncItem> {
     const reading = Promise.all([
       this.#readForm(id, siteId),
       lookUp(feedbacks.getFeedbackById(pages[0].courseid, id, { siteId })),
-      lookUpFirst(feedbacks.isCompleted(id, { siteId, cache: 'never' }), () => false),
+      lookUpFirst(feedbacks.isCompleted(id, { siteId, cache: 'never' })),
     ])
     // A user who turns a page does not wait for a silent site; a synchronisation in the background does.
     const site = await this.qx.$qxSitesManager.getSite(siteId)
@@ -286,17 +285,11 @@ export class FeedbackSync extends ActivitySync<FeedbackSyncItem> {
     if (!submits) return send()
     const key = pageKey(id, page)
     const journal = await this.journal(siteId)
-    const site = await this.qx.$qxSitesManager.getSite(siteId)
-    // If the site fails to tell, later submissions count as new, and the form as open, as it is once seen online.
-    const untold = () => {
-      const now = siteTime(this.qx, site)
-      return { savedAt: now, submittedAt: now }
-    }
     let before: Progress | undefined
     const write = {
       key,
       version,
-      readMark: async () => (before = await lookUpFirst(readProgress(this.qx, id, siteId), untold)),
+      readMark: async () => (before = await readProgress(this.qx, id, siteId)),
       send: async () => {
         // Some sites do not tell of submissions. There, one can be recognised only by an open form that is
         // gone afterwards, so a form has to be open first.

@@ -351,19 +351,21 @@ test('an answer counts once although the site did not count the attempts at the 
   expect(await retakesOnSite(1)).toMatchObject([{ attempts: [{ pageid: 104 }] }])
 })
 
-test('an answer counts once on a site that fails to count the attempts', async () => {
-  await practiceSite.change({ lessons: { 1: { settings: { allowofflineattempts: false } } } })
-  const refuse = { errorcode: 'dmlreadexception', message: 'Error reading from database' }
-  await practiceSite.fault({ on: 'get_questions_attempts', refuse })
+test('a second answer arrives although the database of the site was down at the first try', async () => {
+  await downloadLesson(app.qx, geneLesson.moduleId)
   const { retake, shown } = await openQuestion()
-  const answer = () => retake.processPage(shown, { answerid: '1042' })
-  await practiceSite.fault({ on: process, lose: true, times: 1 })
-  await expect(answer()).rejects.toBeTruthy()
-  await expect(answer()).rejects.toThrow(refuse.message)
-  expect(await practiceSite.requests(process)).toHaveLength(1)
+  await retake.processPage(shown, { answerid: '1041' })
+  app.goOffline()
+  await retake.processPage(shown, { answerid: '1042' })
+  app.goOnline()
+  const refuse = { errorcode: 'dmlreadexception', message: 'Error reading from database' }
+  for (const on of ['get_questions_attempts', process]) await practiceSite.fault({ on, refuse })
+  await sync().catch(() => {})
+  expect(await practiceSite.requests(process)).toHaveLength(2)
   await practiceSite.clearFaults()
-  expect((await answer()).newpageid).toBe(105)
-  expect(await retakesOnSite(1)).toMatchObject([{ attempts: [{ pageid: 104 }] }])
+  await sync()
+  const attempts = [{ correct: 0 }, { correct: 1 }]
+  expect(await retakesOnSite(1)).toMatchObject([{ attempts }])
 })
 
 test.each([{ status: 502 }, { lose: true }])(

@@ -1,7 +1,7 @@
 import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import { siteTime } from '@/core/sites/time'
-import { isRefusal, lookUp, lookUpFirst } from '@/core/util/failures'
+import { isRefusal, isSiteFault, lookUp } from '@/core/util/failures'
 import { isSameJson } from '@/core/util/records'
 import { deviceTime } from '@/core/util/times'
 import { decide, type SendAttempt, type Step } from './attempts'
@@ -88,8 +88,9 @@ export class OnceOnlySender {
 
     const readMark = async () => {
       if (!write.readMark) return undefined
-      const now = () => markAt(siteTime(this.qx, site), [])
-      const reading = lookUpFirst<M | Mark>(write.readMark(), now)
+      const reading = lookUp(write.readMark()).catch((failure) =>
+        isSiteFault(failure) ? markAt(siteTime(this.qx, site), []) : Promise.reject(failure),
+      )
       // Only a form gives up on a silent site. A synchronisation waits, since the site may just be slow.
       return isLogged() ? site.inTime(reading) : reading
     }
