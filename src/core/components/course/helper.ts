@@ -19,7 +19,7 @@ import { tapRow } from './module-row'
 import type { ModulesStatus } from './prefetch/delegate'
 import type { ModulePrefetchHandler } from './prefetch/handler'
 import { completeDownloads } from './prefetch/incomplete-download'
-import { adaptHandler, type PlainPrefetchHandler } from './prefetch/plain-handler'
+import { toPrefetchHandler, type PlainPrefetchHandler } from './prefetch/from-add-on'
 import {
   getSectionDownloadId,
   modulesToDownload,
@@ -329,7 +329,7 @@ export class CourseHelper {
   ): Promise<void> {
     const { $qxSitesManager: sites, $qxUtil: util } = this.qx
     const at = { module, courseId, site: await sites.getSite() }
-    const handler = adaptHandler(this.qx, source)
+    const handler = toPrefetchHandler(this.qx, source)
     await util.confirmDownloadSize(size)
     if (refresh) await handler.invalidateContent(at).catch(ignore('invalidate the module'))
     await handler.prefetch(at, true).catch((error) => {

@@ -7,7 +7,7 @@ import { CourseContentHandler } from './default-handler'
 import { CourseDelegate } from './delegate'
 import { CourseHelper } from './helper'
 import { CoursePrefetchDelegate } from './prefetch/delegate'
-import { PrefetchFactory } from './prefetch/plain-handler'
+import { PrefetchFactory } from './prefetch/for-add-ons'
 import { checkTimesStore } from './prefetch/update-check'
 
 /** The inside of a course, and downloading it. */

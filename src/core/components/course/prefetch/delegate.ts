@@ -22,7 +22,7 @@ import type { CourseModule } from '../types'
 import type { ModulePrefetchHandler } from './handler'
 import { completeDownloads, IncompleteDownload } from './incomplete-download'
 import { cacheStatus, ModulePackage } from './module-package'
-import { adaptHandler, type PlainPrefetchHandler } from './plain-handler'
+import { toPrefetchHandler, type PlainPrefetchHandler } from './from-add-on'
 import { StatusCache } from './status-cache'
 import {
   checkUpdates,
@@ -57,7 +57,7 @@ export class CoursePrefetchDelegate extends HandlerRegistry<ModulePrefetchHandle
     source: HandlerSource<ModulePrefetchHandler | PlainPrefetchHandler>,
   ): boolean {
     const resolve = () => resolveObject(this.qx, source, true) as PlainPrefetchHandler
-    return this.register(moduleType, () => adaptHandler(this.qx, resolve()))
+    return this.register(moduleType, () => toPrefetchHandler(this.qx, resolve()))
   }
 
   updatePrefetchHandlers(): Promise<true> {

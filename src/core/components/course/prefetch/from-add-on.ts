@@ -1,0 +1,99 @@
+import type { Services } from '@/kernel/services'
+import type { PackageStatus } from '@/core/constants'
+import type { CourseModule, Place } from '../types'
+import { ModulePrefetchHandler, versionOfFiles } from './handler'
+
+/** Operations that take a `Place`, for which an add-on's take a module and its course. */
+export const placeOperations = [
+  'canUseCheckUpdates',
+  'download',
+  'downloadOrPrefetch',
+  'getDownloadedSize',
+  'getDownloadingFilesEventNames',
+  'getDownloadSize',
+  'getFileEventNames',
+  'getFiles',
+  'getIntroFiles',
+  'getRevision',
+  'getRevisionAndTimemodified',
+  'getTimemodified',
+  'hasUpdates',
+  'invalidateModule',
+  'isDownloadable',
+  'loadContents',
+  'prefetch',
+  'removeFiles',
+] as const
+export type PlaceOperation = (typeof placeOperations)[number]
+
+type Plain<Method> = Method extends (at: Place, ...more: infer More) => infer Answer
+  ? (module: CourseModule, courseId: number, ...more: More) => Answer | Awaited<Answer>
+  : never
+export type PlainOperations = { [Name in PlaceOperation]: Plain<ModulePrefetchHandler[Name]> }
+
+/** Operations that take no `Place`, and so are the same in an add-on. */
+export const sharedOperations = [
+  'getContentDownloadableFiles',
+  'getIntroFilesFromInstance',
+  'isFileDownloadable',
+] as const
+
+/**
+ * A handler as remote add-ons write it: a plain object, whose operations take a module and its course. A registered
+ * one needs `component`, `isEnabled`, `prefetch` and `getDownloadSize`.
+ */
+export type PlainPrefetchHandler = Partial<
+  Pick<
+    ModulePrefetchHandler,
+    | 'component'
+    | 'updatesNames'
+    | 'isEnabled'
+    | 'determineStatus'
+    | (typeof sharedOperations)[number]
+  > &
+    PlainOperations & { invalidateContent(moduleId: number, courseId?: number): unknown }
+>
+
+/** The handlers behind the plain objects that `createPrefetchHandler` has made for add-ons. */
+export const handlersBehind = new WeakMap<object, ModulePrefetchHandler>()
+
+/** The handler that the application works with, for one that may be an add-on's plain object. */
+export function toPrefetchHandler(
+  qx: Services,
+  given: ModulePrefetchHandler | PlainPrefetchHandler,
+): ModulePrefetchHandler {
+  if (given instanceof ModulePrefetchHandler) return given
+  const behind = handlersBehind.get(given)
+  // The add-on may have replaced operations of the object since the last call. Those that the object inherits are
+  // left out: the handler does them itself, for the site in `Place`.
+  if (behind) return Object.assign(behind, overridesOf(given, { ...given }))
+  const handler = new ModulePrefetchHandler(qx)
+  const defaults = {
+    getIntroFiles: async () => [],
+    getRevisionAndTimemodified: async (at: Place) => versionOfFiles(await handler.getFiles(at)),
+  }
+  return Object.assign(handler, defaults, overridesOf(given, given))
+}
+
+/** What an add-on's object puts in place of a handler's members. Of the operations only `own` ones count. */
+function overridesOf(plain: PlainPrefetchHandler, own: PlainPrefetchHandler) {
+  const adapt =
+    (name: PlaceOperation) =>
+    async ({ module, courseId }: Place, ...more: unknown[]) => {
+      module.contents ??= []
+      return (plain[name] as (...about: unknown[]) => unknown)(module, courseId, ...more)
+    }
+  const adapted = placeOperations.filter((name) => own[name]).map((name) => [name, adapt(name)])
+  const shared = sharedOperations.filter((name) => own[name]).map((name) => [name, own[name]])
+  return {
+    component: plain.component,
+    // Without a pattern any update counts.
+    updatesNames: plain.updatesNames ?? /(?:)/,
+    isEnabled: () => plain.isEnabled?.(),
+    determineStatus: (status: PackageStatus, canCheck: boolean, module: CourseModule) =>
+      plain.determineStatus?.(status, canCheck, module) ?? status,
+    invalidateContent: async ({ module, courseId }: Place) =>
+      plain.invalidateContent?.(module.id, courseId),
+    ...Object.fromEntries([...adapted, ...shared]),
+  }
+}
