@@ -2,7 +2,7 @@ import { beforeEach, expect, test } from 'vitest'
 import type { Services } from '@/kernel/services'
 import { bootForTest } from '@/testing/boot'
 import { confirmWrite, failWrite, isRefusal, lookUp, refuseWrite } from './failures'
-import { Refusal } from './refusal'
+import { Refusal, SiteFault } from './refusal'
 
 let qx: Services
 
@@ -37,7 +37,7 @@ test.each<[string, () => unknown, boolean]>([
   ['a list without the thing', () => new Refusal('', 'not-listed'), true],
   ['nothing', () => undefined, false],
   ['a refusal that must not count', () => ({ error: new Refusal('No'), wserror: false }), false],
-  ['a fault of the site', () => new Refusal('No database.', 'failed'), false],
+  ['a fault of the site', () => new SiteFault('No database.'), false],
   ['a lost connection', () => 'No connection.', false],
   ['a programming error', () => new TypeError('x is undefined'), false],
 ])('a look-up that ends with %s finds nothing, or fails', async (_, failure, findsNothing) => {

@@ -1,6 +1,6 @@
 import { ignore, isProgrammingError, logFailure } from '@/kernel/log'
 import { isEmpty } from './records'
-import { Refusal } from './refusal'
+import { ReadableError, Refusal, SiteFault } from './refusal'
 
 /** How a write to a site fails: refused by the site itself (`wserror`), or for any other reason. */
 export interface WriteFailure {
@@ -15,8 +15,8 @@ export interface WriteFailure {
 }
 
 /**
- * Whether the site itself refused a request. Callers give up the user's work on a refusal and keep
- * it on every other failure, so only what is known to be a refusal counts.
+ * Whether the site itself refused a request. Work is given up only after the refusal of a write, so only what is
+ * known to be a refusal counts.
  */
 export function isRefusal(failure: unknown): boolean {
   return isWriteFailure(failure) ? failure.wserror : findRefusal(failure)?.kind === 'refused'
@@ -33,13 +33,18 @@ export function isAnswer(failure: unknown): boolean {
 
 /** Whether the site failed by a fault of its own, such as of its database. */
 export function isSiteFault(failure: unknown): boolean {
-  return findRefusal(failure)?.kind === 'failed'
+  return causeOf(failure) instanceof SiteFault
 }
 
-/** The site's "no" in a failure: the failure itself, or the `error` of a record. */
+/** The site's "no" in a failure. */
 function findRefusal(failure: unknown): Refusal | undefined {
-  const error = isRecord(failure) && 'error' in failure ? failure.error : failure
-  return error instanceof Refusal ? error : undefined
+  const cause = causeOf(failure)
+  return cause instanceof Refusal ? cause : undefined
+}
+
+/** The failure itself, or the `error` of a record. */
+function causeOf(failure: unknown): unknown {
+  return isRecord(failure) && 'error' in failure ? failure.error : failure
 }
 
 /**
@@ -150,7 +155,7 @@ export function textOfFailure(failure: unknown): string {
 
 /** The words that a failure has for the user; empty for a record, an error, or nothing. */
 export function wordsFor(failure: unknown): string {
-  return typeof failure === 'string' || failure instanceof Refusal ? String(failure) : ''
+  return typeof failure === 'string' || failure instanceof ReadableError ? String(failure) : ''
 }
 
 export function isWriteFailure(failure: unknown): failure is WriteFailure {

@@ -8,7 +8,7 @@ import { OnceOnlySender } from '@/core/components/course/activity/sync/send-once
 import { BrowserFiles } from '@/core/components/emulator/files/browser-files'
 import { refuseWrite } from '@/core/util/failures'
 import { IdleTimeout } from '@/core/util/idle-timeout'
-import { Refusal } from '@/core/util/refusal'
+import { ReadableError } from '@/core/util/refusal'
 import type { Services } from '@/kernel/services'
 import { bootForTest } from '../boot'
 import { SoakCommands } from './commands'
@@ -38,7 +38,7 @@ class HistoryClock extends Clock {
 
 function reportErrors() {
   const report = (error: unknown) => {
-    const isFault = error instanceof Error && !(error instanceof Refusal)
+    const isFault = error instanceof Error && !(error instanceof ReadableError)
     if (isFault && !isKilled()) device.errors.push(error.stack ?? error.message)
   }
   console.debug = () => {}

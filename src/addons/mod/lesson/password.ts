@@ -1,10 +1,10 @@
 import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import type { Reading } from '@/core/components/course/activity/service'
+import { LeftOut } from '@/core/components/course/prefetch/incomplete-download'
 import { qxCoreDontShowError } from '@/core/constants'
 import { accountIdOf } from '@/core/sites/fresh-view'
 import { textOfFailure } from '@/core/util/failures'
-import { Refusal } from '@/core/util/refusal'
 import { needsOnlyPassword } from './rules'
 import type { AccessInformation, LessonRecord } from './wire'
 
@@ -47,8 +47,7 @@ export async function gatherLessonPassword(
   if (!needsOnlyPassword(accessinfo)) return Promise.reject(reason.message)
   const opened = await tryStoredPassword(qx, lessonId, how)
   if (opened) return { accessinfo, ...opened }
-  // Not "refused", which a synchronisation would take for a refusal of the waiting work.
-  if (!mayAsk) return Promise.reject(new Refusal(reason.message, 'not-offered'))
+  if (!mayAsk) return Promise.reject(new LeftOut(reason.message))
   // Asks only the account's own user, who may have left it during a download or synchronisation.
   if (accountIdOf(how.siteId ?? '') !== qx.$qxSite.getId())
     return Promise.reject(qxCoreDontShowError)

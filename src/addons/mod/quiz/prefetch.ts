@@ -1,6 +1,7 @@
 import { ignore } from '@/kernel/log'
 import { ActivityPrefetch } from '@/core/components/course/activity/prefetch'
 import type { SingleDownload } from '@/core/components/course/prefetch/handler'
+import { LeftOut } from '@/core/components/course/prefetch/incomplete-download'
 import type { Place } from '@/core/components/course/types'
 import {
   qxCoreDontShowError,
@@ -11,7 +12,6 @@ import {
 import { accountIdOf, withFreshView } from '@/core/sites/fresh-view'
 import { buildMessage } from '@/core/text/markup'
 import { userConfirms } from '@/core/util-service/confirm'
-import { Refusal } from '@/core/util/refusal'
 import { findUnfinished, getPagesFromLayout, isAttemptFinished, type Attempt } from './attempts'
 import { allPages, qxaModQuizComponent } from './constants'
 import { gradebookGrade, rescaleGrade } from './grades'
@@ -112,7 +112,7 @@ export class QuizPrefetch extends ActivityPrefetch {
     // The download is complete, but whoever downloads a whole course may expect to find the next attempt in it.
     if (!single && (await this.#lacksNextAttempt(at).catch(ignore('look for the next attempt')))) {
       const reason = this.qx.$qxLang.instant('qxa.mod_quiz.errordownloadfinished')
-      return Promise.reject(new Refusal(reason))
+      return Promise.reject(new LeftOut(reason))
     }
   }
 
@@ -139,7 +139,7 @@ export class QuizPrefetch extends ActivityPrefetch {
       const isTimed = !single && !!quiz.timelimit
       const timed = isTimed ? this.qx.$qxLang.instant('qxa.mod_quiz.errordownloadtimed') : ''
       const reason = buildMessage(obstacles) || timed
-      if (reason) return Promise.reject(new Refusal(reason))
+      if (reason) return Promise.reject(new LeftOut(reason))
     }
     // A timed quiz needs no extra question, as its preflight form asks the same.
     if (!attempt && single === true && before.length && !quiz.timelimit) await this.#askToBegin(at)

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { Refusal } from '@/core/util/refusal'
+import { Refusal, SiteFault } from '@/core/util/refusal'
 import {
   judgeAjaxAnswer,
   judgeAnswer,
@@ -85,7 +85,7 @@ test('a failed write is blamed on emoji only when there were any', () => {
     failure: 'qxCoreUnicodeNotSupported',
   })
   expect(judgeAnswer(failed, {}, { posts: [{ text: 'Hi' }] })).toEqual({
-    failure: new Refusal('Cannot write', 'failed'),
+    failure: new SiteFault('Cannot write'),
   })
 })
 

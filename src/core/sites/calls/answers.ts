@@ -8,7 +8,7 @@ import {
 } from '@/core/constants'
 import type { Language } from '@/core/language'
 import { hasUnicodeData } from '@/core/text/characters'
-import { Refusal } from '@/core/util/refusal'
+import { Refusal, SiteFault } from '@/core/util/refusal'
 import { deprecatedFunctions, qxCoreWSPrefix } from '../wire'
 import { answerShapes, type AnswerShape } from './answer-shapes'
 import type { AnswerOptions, CallParams, ErrorMarker, UploadedFile } from '../types'
@@ -16,8 +16,8 @@ import type { AnswerOptions, CallParams, ErrorMarker, UploadedFile } from '../ty
 export type Failure =
   /** The language key of one of our own texts. */
   | { failureKey: string }
-  /** The site's "no", an error marker, or a message of the site that says nothing about what was sent. */
-  | { failure: Refusal | ErrorMarker | string }
+  /** The site's "no", its own fault, an error marker, or a message that says nothing about what was sent. */
+  | { failure: Refusal | SiteFault | ErrorMarker | string }
 
 export type Outcome<T = unknown> = { answer: T } | Failure
 
@@ -130,7 +130,7 @@ export function explainCode(errorcode: string, message: string): Failure {
   // A refusal with an advice lets work wait, here until a teacher shows the activity again or enrols the user.
   if (errorcode === 'requireloginerror')
     return { failure: new Refusal(text, 'refused', 'qx.core.warningtextrefused') }
-  return { failure: new Refusal(text, siteTroubles.includes(errorcode) ? 'failed' : 'refused') }
+  return { failure: siteTroubles.includes(errorcode) ? new SiteFault(text) : new Refusal(text) }
 }
 
 /** Classifies the answer to an upload. Outside 2xx nothing is a verdict on the file. */
@@ -194,8 +194,8 @@ export function judgeAjaxAnswer(body: unknown, responseExpected = true): AjaxOut
 
 function explainAjaxError(errorcode = '', message = ''): AjaxOutcome {
   const explained = errorcode && message ? explainCode(errorcode, message) : noConnection
-  const isRefused = 'failure' in explained && explained.failure instanceof Refusal
-  return { error: isRefused ? explained.failure : message, errorcode }
+  const failure = 'failure' in explained && explained.failure
+  return { error: failure instanceof Refusal ? failure : message, errorcode }
 }
 
 /** Whether a function without a token exists on a site, judging by its error code. */

@@ -217,8 +217,8 @@ export class SiteRequests {
     if (!name) return this.#rejectUnavailable()
     return this.call<T>(name, data, preSets).catch(async (failure) => {
       // The site may refuse the whole account, as that of a suspended user. Then it refuses its own information,
-      // too, and the refusal is no verdict on what was sent. The failure is then passed on as a text: only a
-      // `Refusal` makes callers give up the user's work.
+      // too, and the refusal is no verdict on what was sent. The failure is then passed on as a text, since a
+      // refused write makes callers give up the user's work.
       const isVerdict = () => promiseWorks(this.#send(siteInfoFunction, {}, {}, true))
       if (!isRefusal(failure) || (await isVerdict())) return Promise.reject(failure)
       return Promise.reject(textOfFailure(failure))

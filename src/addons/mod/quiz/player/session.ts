@@ -4,9 +4,8 @@ import { getBasicAnswers, type Answers } from '@/core/components/question/answer
 import { qxWSTimeout } from '@/core/sites/calls/web-services'
 import { siteTime } from '@/core/sites/time'
 import { withUnsentText } from '@/core/text/markup'
-import { forDisplay, lookUp } from '@/core/util/failures'
+import { forDisplay, lookUp, refuseWrite, textOfFailure } from '@/core/util/failures'
 import { promiseWorks } from '@/core/util/promises'
-import { Refusal } from '@/core/util/refusal'
 import { classifyAnswersInQuestions, textsOf, type AnswerGroups } from '../sync/answers'
 import { deadlineOf, timeLeftIn, type Attempt } from '../attempts'
 import type { Ending, PreflightData } from '../online'
@@ -151,7 +150,9 @@ export abstract class AttemptSession {
       else lost.delete(slot)
     }
     const told = this.rejectOutdated(outdated)
-    return isOver ? told.catch((reason) => this.tellLoss(String(reason), lost, isOver)) : told
+    return isOver
+      ? told.catch((reason) => this.tellLoss(textOfFailure(reason), lost, isOver))
+      : told
   }
 
   /** Quotes the lost texts, in a dialog of its own if the time is up, since the page then closes. */
@@ -166,7 +167,7 @@ export abstract class AttemptSession {
     if (!numbers.length) return
     const params = { $a: numbers.join(', ') }
     const text = this.qx.$qxLang.instant('qxa.mod_quiz.erroransweredelsewhere', params)
-    return Promise.reject(new Refusal(text))
+    return refuseWrite(text)
   }
 
   hasTimeLeft(): boolean {

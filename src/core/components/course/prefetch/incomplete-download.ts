@@ -4,6 +4,13 @@ import { buildMessage, escapeHTML } from '@/core/text/markup'
 import { qxLabelled, qxListed } from '@/core/ui/filters'
 import { isAnswer, wordsFor } from '@/core/util/failures'
 import { settleAll } from '@/core/util/promises'
+import { ReadableError } from '@/core/util/refusal'
+
+/**
+ * Why the download of a whole course leaves a module out on purpose, such as a timed quiz, whose clock would start.
+ * The message is for the user.
+ */
+export class LeftOut extends ReadableError {}
 
 /** A download of several modules that lacks some of them. */
 export class IncompleteDownload extends ExpectedError {
@@ -33,7 +40,8 @@ export function showMissing(qx: Services, { missing }: IncompleteDownload) {
     const names = modules.map(({ name }) => escapeHTML(text.plain(name)))
     return qxLabelled(qx, qxListed(qx, names), reason)
   })
-  const hasFailed = !missing.length || missing.some(({ reason }) => !isAnswer(reason))
+  const isExpected = (reason: unknown) => reason instanceof LeftOut || isAnswer(reason)
+  const hasFailed = !missing.length || missing.some(({ reason }) => !isExpected(reason))
   if (!hasFailed) return void util.showModal('qx.course.notdownloaded', buildMessage(lines))
   const failure = language.instant('qx.course.errordownloadingsection')
   util.showErrorModal(buildMessage([failure, ...lines]))

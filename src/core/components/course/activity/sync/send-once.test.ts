@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest'
-import { Refusal } from '@/core/util/refusal'
+import { Refusal, SiteFault } from '@/core/util/refusal'
 import { setUpActivityTests } from '@/testing/activity'
 import { essay, type EssaySync } from '../testing'
 import { isSince, markOf, type Mark } from './look-alikes'
@@ -21,7 +21,7 @@ beforeEach(() => {
 })
 
 async function list() {
-  if (isFailing) throw new Refusal('Error reading from database', 'failed')
+  if (isFailing) throw new SiteFault('Error reading from database')
   return posts
 }
 
