@@ -43,8 +43,9 @@ const fileStores = [qxFilepoolStore, qxFilepoolLinksStore, filesGivenUpStore]
 
 /**
  * Caches each site's files for offline use and tracks which components use them. Files are
- * identified by URL, ignoring the token. In listings, a missing component id means all instances. A
- * missing file system, file or record rejects with undefined.
+ * identified by URL, ignoring the token. None is deleted because of its age, only with its download or its
+ * account. In listings, a missing component id means all instances. A missing file system, file or record
+ * rejects with undefined.
  */
 export class Filepool {
   /** The status of a package that needs no new download. */

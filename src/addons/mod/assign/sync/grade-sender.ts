@@ -29,7 +29,7 @@ type Graded = Pick<WaitingGrade, 'userid' | 'courseid'>
 
 /** What a grading form was filled from. */
 export interface OpenedGrade extends GradeBase {
-  /** A refused save has told the user of a newer grade, which the next one replaces, or of a newer submission. */
+  /** A refused save has told the user of a newer grade, which the next save replaces, or of a newer submission. */
   isOutdated?: boolean
   /** Others of the team have grades of their own, so an earlier one for the whole team is not sent any more. */
   sparesTeam?: boolean

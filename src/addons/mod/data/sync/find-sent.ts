@@ -125,7 +125,7 @@ export function hasDigest({ contents }: EntryRecord, digest: string): boolean {
   })
 }
 
-/** Whether an entry on the site says what these values say. `textOf` gives what counts of a text with markup. */
+/** Whether an entry on the site has these values. Of texts with markup only what `textOf` returns is compared. */
 export async function hasValues(
   qx: Services,
   entry: EntryRecord,

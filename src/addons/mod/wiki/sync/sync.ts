@@ -155,8 +155,8 @@ export class WikiSync extends ActivitySync<SubwikiItem, PageOutcomes> {
   }
 
   /**
-   * Creates the page on the site, which refuses a second one of the same title. If the first is this page,
-   * whose answer was lost, what the user has changed since is sent as an edit.
+   * Creates the page on the site, which refuses a second one of the same title. If an earlier attempt has created
+   * it, and only the answer was lost, what the user has changed since is sent as an edit.
    */
   async #send(page: WaitingPage, siteId?: string): Promise<number> {
     const { $qxaModWiki: wikis } = this.qx
