@@ -484,6 +484,21 @@ test('beside the list, the form is a new discussion again after a waiting one wa
   expect(await postsOnSite('Moorhen')).toMatchObject([{ files: ['first.txt'] }])
 })
 
+test.each([
+  ['an empty form closes', ''],
+  ['what is being typed stays', 'Second'],
+])('beside the list, %s when the site takes no more discussions', async (_, subject) => {
+  await page.viewport(1200, 800)
+  await app.openActivity(modules.fieldNotes)
+  await button(addButton).click()
+  await write({ subject, message: subject })
+  await practiceSite.change({ forums: { 2: { type: 'single' } } })
+  await chooseFromMenu('Refresh discussions')
+  await expect.element(button(addButton)).not.toBeInTheDocument()
+  const subjects = field('Subject').elements() as HTMLInputElement[]
+  expect(subjects.map(({ value }) => value)).toEqual(subject ? [subject] : [])
+})
+
 test('the editor of a discussion that has been sent meanwhile says so, and goes back', async () => {
   await app.openActivity(modules.fieldNotes)
   await app.qx.$qxNavigation.go(newDiscussionState, { ...fieldNotes, timecreated: 5 })

@@ -449,6 +449,39 @@ test('quick clicks lead from entry to entry, since the button stays', async () =
   expect(button('Next').element()).toBe(next)
 })
 
+test('"Next" takes the picture and the number of comments away at once', async () => {
+  await follow(`view.php?d=1&rid=${frog}`)
+  await expect.element(page.getByAltText('A frog on the bank')).toBeVisible()
+  await see('Comments (2)')
+  await practiceSite.fault({ on: 'leaf.jpg', hold: true })
+  await practiceSite.fault({ on: 'core_comment_get_comments', hold: true })
+  await button('Next').click()
+  await see('The old one by the gate.')
+  expect(page.getByAltText('A leaf against the light').query()).toBeNull()
+  expect(shownText('Comments (2)').query()).toBeNull()
+})
+
+test('an entry keeps its picture when it moves up in the list', async () => {
+  await app.openActivity(modules.species)
+  const photo = page.getByAltText('A frog on the bank')
+  await expect.element(photo).toBeVisible()
+  const shown = photo.element()
+  await button('Delete').first().click()
+  await inDialog('Delete').click()
+  await miss('Toad tadpole')
+  expect(photo.element()).toBe(shown)
+})
+
+test("where groups are visible, entries can be added in those that take the user's", async () => {
+  await app.openActivity(modules.species)
+  const choose = (group: string) => page.getByLabelText('Visible groups').selectOptions(group)
+  await expect.element(button('Add entries')).toBeVisible()
+  await choose('Meadow team')
+  await expect.element(button('Add entries')).not.toBeInTheDocument()
+  await choose('Pond team')
+  await expect.element(button('Add entries')).toBeVisible()
+})
+
 test('an entry and its groups are asked for beside the access information', async () => {
   await practiceSite.fault({ on: 'mod_data_get_data_access_information', hold: true })
   await follow(`view.php?d=1&rid=${frog}`)

@@ -85,7 +85,7 @@ export function useIndex({ module, courseid, group: firstGroup = 0 }: DataParams
     const list = {
       ...{ groupInfo, fields, page, hasNextPage, isSearch },
       rendered: entries.length ? renderList(qx, view, entries) : undefined,
-      canAdd: general.canaddentry && fields.length > 0,
+      canAdd: access.canaddentry && fields.length > 0,
       canSearch: fields.length > 0 && (entries.length > 0 || isSearch),
     }
     return { database, access: general, list }

@@ -1,4 +1,4 @@
-import { reactive, toRef } from 'vue'
+import { reactive, toRef, type Component } from 'vue'
 import type { Services } from '@/kernel/services'
 import type { Attachment } from '@/core/files/attachments'
 import { escapeHTML } from '@/core/text/markup'
@@ -119,9 +119,13 @@ function entryTags(
 ): Tag[] {
   const { database, access, fields } = view
   const viewAction = () => view.gotoEntry(entry.id)
+  let count = 0
+  /** The key keeps a component with its entry when a list or screen loads others in place. */
+  const place = (component: Component, props: object) =>
+    parts.component(component, { key: `${entry.id} ${count++}`, ...props })
   function placeField(field: Field) {
     const value = entry.contents[field.id]
-    return parts.component(DataField, { mode, field, value, database, viewAction })
+    return place(DataField, { mode, field, value, database, viewAction })
   }
   function placeAction(action: string) {
     if (action === 'moreurl') {
@@ -131,7 +135,7 @@ function entryTags(
       const status = entry.approved ? 'qxa.mod_data.approved' : 'qxa.mod_data.notapproved'
       return escapeHTML(qx.$qxLang.instant(status))
     }
-    return parts.component(DataAction, { action, mode, entry, view })
+    return place(DataAction, { action, mode, entry, view })
   }
   const actions = Object.entries(getActions(database, access, entry))
   return [
