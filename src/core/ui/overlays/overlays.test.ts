@@ -152,6 +152,25 @@ test.each([
   expect(onClick).toHaveBeenCalledTimes(times)
 })
 
+test.each([
+  ['the second click of a slow double click', 'mouse', [1, 2], 450, 1],
+  ['only the second of the clicks of a steady hand', 'mouse', [1, 2, 3, 3, 3], 300, 4],
+  ['the second of steady taps on Windows', 'touch', [1, 2, 3, 1, 2], 300, 4],
+  ['none of the steady taps on Android', 'touch', [1, 1, 1, 1, 1], 300, 5],
+])('%s does not press what has come', (_, pointerType, counts, pause, times) => {
+  const { button, onClick, replace } = addButton()
+  onClick.mockImplementation(replace)
+  const time = vi.spyOn(Event.prototype, 'timeStamp', 'get')
+  onTestFinished(() => time.mockRestore())
+  for (const [i, detail] of counts.entries()) {
+    time.mockReturnValue(i * pause)
+    for (const type of ['pointerdown', 'click']) {
+      button().dispatchEvent(new PointerEvent(type, { pointerType, detail, bubbles: true }))
+    }
+  }
+  expect(onClick).toHaveBeenCalledTimes(times)
+})
+
 test('a double tap does not press what has come while the finger was down', () => {
   const { button, onClick, replace } = addButton()
   const touch = { pointerType: 'touch', bubbles: true }

@@ -4,8 +4,10 @@ import { supportsInputKeyboard } from '@/core/util-service/input'
 
 /** Milliseconds without typing after which a new dialog or screen takes keys. */
 const typingPause = 500
-/** Milliseconds for which a new dialog or screen takes no click. */
-const clickPause = 300
+/** Milliseconds for which a new dialog or screen takes no click: the time of a quick double click. */
+const clickPause = 250
+/** Milliseconds between the clicks of somebody who clicks on and on, at most. */
+const steadyPause = 600
 /** Milliseconds for which the notice stays after the last key that was not taken. */
 const noticeTime = 2500
 
@@ -18,14 +20,15 @@ export function useUnseenInput({ $qxNavigation: navigation, $qxUtil: util }: Ser
   const controller = new AbortController()
   const { signal } = controller
   const typing = new Typing(() => void util.showToast('qx.core.justopened', true, noticeTime))
-  const shield = new ClickShield()
+  const clicks = new DoubleClicks()
+  const shield = new ClickShield(clicks)
   const onPointerdown = (event: PointerEvent) => {
     typing.end()
-    shield.note(event)
+    clicks.note(event)
   }
   const options = { signal, capture: true }
   window.addEventListener('pointerdown', onPointerdown, options)
-  window.addEventListener('click', (event) => shield.check(event), options)
+  window.addEventListener('click', (event) => clicks.check(event), options)
   window.addEventListener('focusin', (event) => typing.noteFocus(event), options)
   window.addEventListener('keydown', (event) => typing.check(event), options)
   // On-screen keyboards enter their text although the key event is cancelled.
@@ -131,44 +134,56 @@ function findField(event: Event): HTMLElement | undefined {
 }
 
 /**
+ * Cancels the second click of a double click if the first one has changed what it would press: to another control,
+ * or to the same one for another step (`data-step`). The shield does not do for that, since it covers only what
+ * opens, and is gone before a slow second click. Of somebody who clicks on and on, no more is cancelled.
+ */
+class DoubleClicks {
+  last = { x: 0, y: 0, time: -Infinity }
+  /** Whether the last click is at least the third at its place, and followed at a steady pace. */
+  isSteady = false
+  #count = 0
+  #isQuick = false
+  /** What is being pressed, and what the first click has pressed. */
+  #control: Element | null = null
+  #first: { control: Element | null; step?: string } = { control: null }
+
+  note({ target, clientX: x, clientY: y, timeStamp: time }: PointerEvent) {
+    const { last } = this
+    const pause = Math.hypot(x - last.x, y - last.y) < 24 ? time - last.time : Infinity
+    this.last = { x, y, time }
+    this.#count = pause < steadyPause ? this.#count + 1 : 1
+    this.#isQuick = pause < clickPause
+    this.isSteady = this.#count > 2 && !this.#isQuick
+    this.#control =
+      target instanceof Element ? target.closest('a, button, input, label, ion-item') : null
+  }
+
+  check(event: PointerEvent) {
+    const [control, first] = [this.#control, this.#first]
+    const step = control?.closest<HTMLElement>('[data-step]')?.dataset.step
+    // Android gives each tap a click count of 1.
+    const isRepeated = event.detail > 1 || (event.pointerType === 'touch' && this.#isQuick)
+    if (!isRepeated || this.isSteady) this.#first = { control, step }
+    // A tap clicks what is below the finger when it is lifted, which may have replaced what it has touched.
+    else if (control !== first.control || step !== first.step || control?.isConnected === false) {
+      event.preventDefault()
+      event.stopImmediatePropagation()
+    }
+  }
+}
+
+/**
  * An invisible element in the top layer that takes the clicks for a moment. Test scripts that wait until a
  * button can be clicked notice it, but would not notice that clicks are ignored.
  */
 class ClickShield {
   readonly #element = document.createElement('div')
   #timer = 0
-  #last = { x: 0, y: 0, time: -Infinity }
-  #isDoubleTap = false
-  /** What is being pressed, and what the first of several quick clicks has pressed. */
-  #control: Element | null = null
-  #first: Element | null = null
 
-  constructor() {
+  constructor(private readonly clicks: DoubleClicks) {
     this.#element.className = 'qx-click-shield'
     this.#element.popover = 'manual'
-  }
-
-  note({ target, clientX: x, clientY: y, timeStamp: time }: PointerEvent) {
-    const last = this.#last
-    const element = target instanceof Element ? target : undefined
-    this.#isDoubleTap = time - last.time < clickPause && Math.hypot(x - last.x, y - last.y) < 24
-    this.#control = element?.closest('a, button, input, label, ion-item') ?? null
-    this.#last = { x, y, time }
-  }
-
-  /**
-   * Cancels the second click of a double click if it hits another control than the first, such as a button of
-   * the next page. A button that stays for a step that must not be skipped needs a Vue `key`.
-   */
-  check(event: PointerEvent) {
-    // Android gives each tap a click count of 1.
-    const isSecond = event.detail > 1 || (event.pointerType === 'touch' && this.#isDoubleTap)
-    if (!isSecond) this.#first = this.#control
-    // A tap clicks what is below the finger when it is lifted, which may have replaced what it has touched.
-    const isSame = this.#control === this.#first && this.#control?.isConnected !== false
-    if (!isSecond || isSame) return
-    event.preventDefault()
-    event.stopImmediatePropagation()
   }
 
   /**
@@ -176,12 +191,14 @@ class ClickShield {
    * comes. One that opens by itself takes the user by surprise, and is covered whole.
    */
   cover() {
-    const { x, y, time } = this.#last
+    const { x, y, time } = this.clicks.last
     const isAnswer = performance.now() - time < 1000
     const area = isAnswer
       ? { left: `${x - 24}px`, top: `${y - 24}px`, width: '48px', height: '48px' }
       : { left: '0', top: '0', width: '100vw', height: '100vh' }
     this.remove()
+    // Whoever clicks on and on, such as on "Back", means the next screen, too.
+    if (isAnswer && this.clicks.isSteady) return
     Object.assign(this.#element.style, area)
     // The shield goes into an open modal dialog: outside of that it would be inert, and let clicks through.
     const dialog = [...document.querySelectorAll('dialog:modal')].at(-1)
