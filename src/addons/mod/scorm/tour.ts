@@ -47,9 +47,10 @@ export default {
 
     await app.goOffline()
     for (let rule = 0; rule < 3; rule++) await slides.getByText('Got it').click()
-    await app.click('Next')
+    // A double click skips no part, and leaves the focus at the button.
+    await (await app.find('Next')).dblclick()
     await sco.getByText('Know the signs').waitFor()
-    await app.click('Next')
+    await app.press('Enter')
     await sco.getByText('Stay calm').waitFor()
     await app.click('Table of contents')
     await app.stop('contents')
@@ -85,19 +86,27 @@ export default {
     await sco.getByText('Know the signs').waitFor()
   },
 
-  async 'leaving a SCORM package while the site is silent'(app) {
+  async 'a SCORM package that is open when the connection returns, and is left while the site is silent'(
+    app,
+  ) {
     const slides = slidesOf(app)
     await openIndex(app)
     await enter(app)
     await expectOnSite(app, 2, 'cmi.suspend_data', '0')
 
-    app.site.faults.push({ on: 'insert_scorm_tracks', hold: true })
+    await app.goOffline()
     await slides.getByText('Got it').click()
     await slides.getByText('Rule 2 of 3').waitFor()
+    await app.goOnline()
+    await expectOnSite(app, 2, 'cmi.suspend_data', '1')
+
+    app.site.faults.push({ on: 'insert_scorm_tracks', hold: true })
+    await slides.getByText('Got it').click()
+    await slides.getByText('Rule 3 of 3').waitFor()
     await app.page.getByLabel('Back').last().click()
     await app.see(/has offline data/)
     app.site.clearFaults()
-    await expectOnSite(app, 2, 'cmi.suspend_data', '1')
+    await expectOnSite(app, 2, 'cmi.suspend_data', '2')
     await expectOnSite(app, 2, 'cmi.core.total_time', '00:00:00')
   },
 

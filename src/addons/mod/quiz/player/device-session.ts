@@ -3,7 +3,7 @@ import { Latest } from '@/kernel/latest'
 import type { Reading } from '@/core/components/course/activity/service'
 import type { Answers } from '@/core/components/question/answers'
 import { limitTo, promiseWorks } from '@/core/util/promises'
-import { isEmpty } from '@/core/util/records'
+import { isEmpty, isSameJson } from '@/core/util/records'
 import {
   areasOf,
   classifyAnswersInQuestions,
@@ -83,7 +83,11 @@ export class DeviceSession extends AttemptSession {
     if (!groups.size) return
     const answers = extractAnswersFromQuestions(groups)
     await this.qx.$qxaModQuizOnline.saveAttempt(id, answers, this.preflight, this.siteId)
-    if (isLatest()) await this.device.noteCopied(id, [...groups.keys()], this.siteId)
+    const latest = await this.#readWaiting()
+    const copied = [...groups.keys()].filter((slot) =>
+      isSameJson(groups.get(slot), latest.get(slot)),
+    )
+    if (isLatest()) await this.device.noteCopied(id, copied, this.siteId)
   }
 
   async #readWaiting(): Promise<AnswerGroups> {

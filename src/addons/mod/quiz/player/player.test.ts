@@ -339,6 +339,22 @@ test('an attempt that was finished offline waits, and is sent when the quiz is o
   await see('Highest grade: 2 / 10')
 })
 
+test('an attempt that was finished offline is sent while its summary is open, which then closes', async () => {
+  await start(modules.interactive)
+  await type(2, 'chlorophyll')
+  app.goOffline()
+  await press('Open the navigation panel', 'Finish attempt…')
+  await submit(app, 'site.mod_quiz')
+  await press('Continue the last attempt')
+  await see('Summary of attempt')
+  const { $qxaModQuizSync: sync, $qxSyncBlock: blocks } = app.qx
+  await expect.poll(() => blocks.isBlocked(sync.component, 4)).toBe(false)
+  app.goOnline()
+  await sync.sync({ instance: 4, courseid: 2 })
+  await waitForState(app.qx, 'site.mod_quiz')
+  expect((await attemptOnSite()).state).toBe('finished')
+})
+
 test('an attempt that another window has finished is sent with what this one has', async () => {
   await start(modules.interactive)
   await type(2, 'chlorophyll')

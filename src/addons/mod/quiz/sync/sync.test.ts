@@ -260,6 +260,19 @@ test('without a review, answers that were copied to the site before others are n
   expect((await sync()).warnings).toEqual([expect.stringMatching(/was discarded[^“]*“Wien”$/)])
 })
 
+test('without a review, an answer that was changed while the site got the old one is called lost', async () => {
+  await practiceSite.change({ quizzes: { 2: { forbidsReview: true } } })
+  await practiceSite.fault({ on: 'mod_quiz_save_attempt', hold: true })
+  const session = await answerOffline(false)
+  await expect.poll(() => practiceSite.requests('mod_quiz_save_attempt')).toHaveLength(1)
+  await session.keep({ 'q1:3_answer': 'Wien', 'q1:3_:sequencecheck': '1' })
+  await practiceSite.clearFaults()
+  const { $qxaModQuizOffline: device } = app.qx
+  await expect.poll(() => device.getAllAttempts()).toMatchObject([{ copied: [1] }])
+  await practiceSite.change({ quizAttempts: { 1: { state: 'finished' } } })
+  expect((await sync()).warnings).toEqual([expect.stringMatching(/was discarded[^“]*“Wien”$/)])
+})
+
 test('an attempt that was only submitted offline is finished on the site', async () => {
   await answerOffline(true, {})
   expect(await sync()).toMatchObject({ attemptFinished: true })

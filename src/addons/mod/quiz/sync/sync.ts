@@ -118,9 +118,9 @@ export class QuizSync extends ActivitySync<QuizItem, Outcome> {
     groups.delete(noSlot)
     const isOpen = !!attempt && !isAttemptFinished(attempt.state)
     const sends = isOpen && (groups.size > 0 || waiting.finished)
-    const lost = await this.#findLost(quiz, waiting, attempt, groups, siteId)
-    const isDone = attempt?.state === ATTEMPT_FINISHED && !lost.size
-    if (!isOpen && !isDone) await this.#warn(run, 'warningattemptfinished', lost)
+    const lost = isOpen ? undefined : await this.#findLost(quiz, waiting, attempt, groups, siteId)
+    const isDone = attempt?.state === ATTEMPT_FINISHED && !lost?.size
+    if (lost && !isDone) await this.#warn(run, 'warningattemptfinished', lost)
     let sent: Concluded['sent']
     try {
       if (sends) sent = await this.#send({ quiz, access, waiting, attempt, groups }, run, mayAsk)

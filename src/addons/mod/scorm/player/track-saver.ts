@@ -79,7 +79,7 @@ export class TrackSaver {
         this.#pending = this.#pending.filter((track) => !tracks.includes(track))
       }
       if (tracks.length) {
-        if (isKept) void this.#sendSoon()
+        if (isKept) void this.sendSoon()
         this.options.onSettled(this.hasFailed)
       }
       return !this.hasFailed
@@ -105,7 +105,8 @@ export class TrackSaver {
     this.#isOnDevice = false
   }
 
-  async #sendSoon() {
+  /** Sends what the device has of the attempt, after a call that is under way. */
+  async sendSoon() {
     // A call to the site is due already, and will also send these tracks.
     if (this.#isSendDue) return
     this.#isSendDue = true

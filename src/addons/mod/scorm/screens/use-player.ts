@@ -3,6 +3,7 @@ import { ignore } from '@/kernel/log'
 import { useView } from '@/kernel/navigation/view'
 import { useServices } from '@/kernel/vue'
 import { qxCoreNotDownloaded } from '@/core/constants'
+import { qxCoreEventOnlineStatusChanged, qxCoreEventSiteBack } from '@/core/events'
 import { ignoreMissing } from '@/core/files/errors'
 import { useEvent } from '@/core/ui/events'
 import { findNeighbours } from '@/core/ui/navigation/toc'
@@ -155,6 +156,9 @@ export function usePlayer(container: () => Element | null) {
     qxaModScormEventUpdateToc,
     ifOurs(() => play && updateToc(withStatuses(play.saver.userData))),
   )
+  // Values are sent after each save, and a package that was finished offline makes no further one.
+  for (const event of [qxCoreEventOnlineStatusChanged, qxCoreEventSiteBack] as const)
+    useEvent(event, () => void play?.saver.sendSoon())
 
   qx.$qxSyncBlock.blockOperation(...block)
   util.blockLeaveView(view, saveBeforeLeaving)
