@@ -31,8 +31,9 @@ export async function confirmUploadFile(
 }
 
 /**
- * The message for a type that is not accepted, else false. An unknown type is accepted. Systems name types
- * differently, such as "audio/x-m4a" for "audio/mp4", so the file's extension counts too.
+ * The message for a type that is not accepted, else false. `accepted` has MIME types and extensions, such as
+ * ".sb3". An unknown type is accepted. Systems name types differently, such as "audio/x-m4a" for "audio/mp4", so
+ * the file's extension counts too.
  */
 export function isInvalidMimetype(
   { $qxLang: language }: Services,
@@ -40,6 +41,8 @@ export function isInvalidMimetype(
   path = '',
   mimetype?: string,
 ): string | false {
+  const name = path.toLowerCase()
+  if (accepted?.some((type) => type.startsWith('.') && name.endsWith(type))) return false
   const ownExtension = getFileExtension(path)
   const types = [mimetype, getMimeType(ownExtension)].flatMap((type) => type || [])
   if (!accepted || !types.length || types.some((type) => accepted.includes(type))) return false

@@ -106,6 +106,8 @@ test('an empty list sends nothing', async () => {
 
 test.each([
   [{ refuse: { errorcode: 'virusfound', message: 'The file has a virus.' } }, true],
+  [{ refuse: { errorcode: 'accessexception', message: 'Uploads are off.' } }, true],
+  [{ on: '', refuse: { errorcode: 'accessexception', message: 'Suspended.' } }, false],
   [{ status: 413, page: '<h1>Request Entity Too Large</h1>' }, true],
   [{ status: 503 }, false],
   [{ cut: true }, false],

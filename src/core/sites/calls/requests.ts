@@ -215,14 +215,18 @@ export class SiteRequests {
   async write<T>(method: string, data: CallParams, preSets: PreSets): Promise<T> {
     const name = this.#offeredName(method)
     if (!name) return this.#rejectUnavailable()
-    return this.call<T>(name, data, preSets).catch(async (failure) => {
-      // The site may refuse the whole account, as that of a suspended user. Then it refuses its own information,
-      // too, and the refusal is no verdict on what was sent. The failure is then passed on as a text, since a
-      // refused write makes callers give up the user's work.
-      const isVerdict = () => promiseWorks(this.#send(siteInfoFunction, {}, {}, true))
-      if (!isRefusal(failure) || (await isVerdict())) return Promise.reject(failure)
-      return Promise.reject(textOfFailure(failure))
-    })
+    return this.call<T>(name, data, preSets).catch((failure) => this.#rejectWork(failure))
+  }
+
+  /**
+   * The site may refuse the whole account, as that of a suspended user. Then it refuses its own information, too,
+   * and the refusal is no verdict on what was sent. The failure is then passed on as a text, since a refused
+   * write makes callers give up the user's work.
+   */
+  async #rejectWork(failure: unknown): Promise<never> {
+    const isVerdict = () => promiseWorks(this.#send(siteInfoFunction, {}, {}, true))
+    if (!isRefusal(failure) || (await isVerdict())) return Promise.reject(failure)
+    return Promise.reject(textOfFailure(failure))
   }
 
   /** Calls a function without checking that the site offers it. */
@@ -238,7 +242,7 @@ export class SiteRequests {
     const target = { siteurl: this.site.getURL(), token: this.site.getToken() }
     return new Job((report, signal) =>
       follow(this.qx.$qxWS.uploadFile(uri, options, target), report, signal).catch((failure) => {
-        if (!isMarker(failure)) return Promise.reject(failure)
+        if (!isMarker(failure)) return this.#rejectWork(failure)
         const isOutdated = failure === qxCoreSessionExpired && target.token !== this.site.getToken()
         return isOutdated
           ? follow(this.upload(uri, options), report, signal)

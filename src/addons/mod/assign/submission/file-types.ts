@@ -6,6 +6,7 @@ interface AcceptedType {
   mimetypes: string[]
   /** Absent for a single extension. */
   name?: string
+  /** The extensions, separated by spaces. */
   extlist: string
 }
 
@@ -13,7 +14,12 @@ interface AcceptedType {
 export function parseFileTypes(qx: Services, list = '') {
   const pieces = list.split(/[,;]/).map((piece) => piece.trim())
   const typesInfo = pieces.filter(Boolean).map((piece) => parsePiece(qx, piece))
-  return { typesInfo, mimetypes: uniqueArray(typesInfo.flatMap(({ mimetypes }) => mimetypes)) }
+  const mimetypes = typesInfo.flatMap((type) => type.mimetypes)
+  // Systems lack some MIME types, or have others of their own, so the extensions count too.
+  const extensions = typesInfo.flatMap(({ extlist }) => extlist.toLowerCase().match(/\S+/g) ?? [])
+  // A list of which no MIME type is known restricts nothing.
+  const accepted = mimetypes.length ? uniqueArray([...mimetypes, ...extensions]) : undefined
+  return { typesInfo, accepted }
 }
 
 function parsePiece({ $qxFS: files }: Services, piece: string): AcceptedType {
@@ -25,10 +31,10 @@ function parsePiece({ $qxFS: files }: Services, piece: string): AcceptedType {
       extlist: join(getExtensions(piece)),
     }
   }
-  if (piece.startsWith('.')) {
-    const mimetype = getMimeType(piece)
-    return { mimetypes: mimetype ? [mimetype] : [], extlist: piece }
-  }
   const { mimetypes, extensions } = getGroupMimeInfo(piece)
-  return { mimetypes, name: files.getTranslatedGroupName(piece), extlist: join(extensions) }
+  if (extensions.length)
+    return { mimetypes, name: files.getTranslatedGroupName(piece), extlist: join(extensions) }
+  const extlist = piece.replace(/^\.?/, '.')
+  const mimetype = getMimeType(extlist.toLowerCase())
+  return { mimetypes: mimetype ? [mimetype] : [], extlist }
 }
