@@ -99,10 +99,15 @@ export class Messages {
 
   /** The conversations with recent or queued messages, by the partner's id. */
   async getDiscussions(): Promise<Record<number, Discussion>> {
-    return (await this.readDiscussions(limit)).discussions
+    const siteId = this.qx.$qxSite.getId()
+    const { discussions } = await this.readDiscussions(limit)
+    return this.getDiscussionsUserImg(discussions, siteId)
   }
 
-  /** Like `getDiscussions`, from the newest messages of each direction. `isWhole`: there are no others. */
+  /**
+   * Like `getDiscussions`, from the newest messages of each direction, and without pictures. `isWhole`: there
+   * are no others.
+   */
   async readDiscussions(messageCount: number, preSets?: PreSets) {
     const site = await this.#site()
     const [siteId, ownId] = [site.getId(), site.getUserId()]
@@ -122,15 +127,10 @@ export class Messages {
     ])
     const queued = await this.qx.$qxaMessagesOffline.getAllMessages(siteId)
     const discussions = collectDiscussions([...received, ...sent, ...queued.map(toPending)], ownId)
-    await this.getDiscussionsUserImg(discussions, siteId)
-    const partners = Object.values(discussions)
-      .filter(({ fullname }) => fullname)
-      .map((discussion) => ({ ...discussion, id: discussion.message.user }))
-    this.qx.$qxUser.storeUsers(partners, siteId).catch(ignore('store users'))
     return { discussions, isWhole: received.length < messageCount && sent.length < limitnum }
   }
 
-  /** Fills in missing pictures and names from the profiles. */
+  /** Fills in missing pictures and names from the profiles, and stores the partners. */
   async getDiscussionsUserImg(discussions: Record<number, Discussion>, siteId?: string) {
     const bare = Object.values(discussions).filter(({ profileimageurl }) => !profileimageurl)
     const partners = bare.map(({ message }) => message.user)
@@ -140,6 +140,10 @@ export class Messages {
       discussion.profileimageurl = user?.profileimageurl ?? ''
       discussion.fullname ||= user?.fullname ?? ''
     }
+    const named = bare
+      .filter(({ fullname }) => fullname)
+      .map((discussion) => ({ ...discussion, id: discussion.message.user }))
+    this.qx.$qxUser.storeUsers(named, siteId).catch(ignore('store users'))
     return discussions
   }
 

@@ -427,6 +427,22 @@ test('beside the list opens the newest conversation, not the newest that the dev
   await expect.poll(texts).toEqual(['Rowing tonight?'])
 })
 
+test('beside the list, the newest conversation waits for no pictures', async () => {
+  const { $qxUser: users } = app.qx
+  const find = users.getSummaries.bind(users)
+  const wanted = Promise.withResolvers<void>()
+  vi.spyOn(users, 'getSummaries').mockImplementation(async (...query) => {
+    await wanted.promise
+    return find(...query)
+  })
+  await page.viewport(1200, 800)
+  await app.qx.$qxNavigation.go(messagesState)
+  await expect.poll(texts).not.toEqual([])
+  expect(document.querySelector('ion-item img')).toBeNull()
+  wanted.resolve()
+  await expect.poll(() => document.querySelector('ion-item img')).not.toBeNull()
+})
+
 test('the list has the other conversations, too, after many messages with one friend', async () => {
   const chatter = alternating(300).map((pair) => pair.map((id) => (id === maya ? id : amara)))
   await seedMessages([[oliver, maya], ...(chatter as [number, number][])])

@@ -42,6 +42,15 @@ export function useDiscussions() {
     Object.values(shown.value).sort((a, b) => b.message.timecreated - a.message.timecreated),
   )
   watch(data, (newest) => (shown.value = { ...shown.value, ...newest }))
+  // Pictures that only the site has come after the messages. A list that is read again keeps those of the last one.
+  watch(shown, (listed, before) => {
+    for (const discussion of Object.values(listed)) {
+      const known = before[discussion.message.user]
+      discussion.fullname ||= known?.fullname ?? ''
+      discussion.profileimageurl ||= known?.profileimageurl ?? ''
+    }
+    messages.getDiscussionsUserImg(listed, siteId).catch(ignore('look up the partners'))
+  })
   /** Set once the site has answered, or cannot: until then, the newest conversation may be missing. */
   const isSettled = ref(false)
 
