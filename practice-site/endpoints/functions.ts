@@ -28,7 +28,7 @@ export const rest: Handler = async (site, { form, query }) => {
   const login = findLogin(site, String(wstoken))
   checkIsOpen(site)
   const functions = offeredFunctions(site, login)
-  const called = need(functions.get(String(wsfunction)), `function ${wsfunction}`)
+  const called = need(functions.get(String(wsfunction)), `${wsfunction} in external_functions`)
   if (!called.beforeDuties) checkDuties(login.user)
   if (site.state.settings.refusesEmoji) checkCharacters(parameters)
   const settings = { filter: filter !== 'false', rewriteUrls: rewriteUrls !== 'false' }

@@ -225,6 +225,16 @@ describe('the queue', () => {
     expect(await textsOnSite()).toEqual(['one', 'two'])
   })
 
+  test('a message of a closed account is sent under the name that its function has by now', async () => {
+    await switchOff(sendFunction)
+    await queue(amara, 'Hello')
+    await app.qx.$qxSitesManager.logout()
+    await practiceSite.change({ settings: { functionsOff: [] } })
+    reconnect()
+    await bootForTest().$qxaMessagesSync.syncAllDiscussions()
+    expect(await textsOnSite()).toEqual(['Hello'])
+  })
+
   test("a gateway's page is no receipt", async () => {
     await practiceSite.fault({ on: sendFunction, status: 200, body: { status: 'busy' } })
     expect(await app.qx.$qxaMessages.sendMessage(amara, 'hi')).toMatchObject({ sent: false })

@@ -32,6 +32,7 @@ export class MessagesSync extends Synchroniser {
       const queued = await (onlyDeviceOffline
         ? offline.getAllDeviceOfflineMessages(siteid)
         : offline.getAllMessages(siteid))
+      if (queued.length) await this.qx.$qxSitesManager.refreshOnce(siteid)
       const sync = async (userid: number) => {
         const warnings = await this.syncDiscussion(userid, siteid)
         events.triggerEverywhere(qxaMessagesAutomSyncedEvent, { siteid, userid, warnings })

@@ -63,6 +63,31 @@ describe('the services', () => {
     expect(await qx.$qxaNotesSync.isSyncNeeded(biology, siteId)).toBe(true)
   })
 
+  test.each(['an open', 'a closed'])(
+    'a note of %s account arrives after an upgrade of the site has renamed the function',
+    async (account) => {
+      const siteId = qx.$qxSite.getId()!
+      await practiceSite.change({ settings: { functionsOff: [create] } })
+      await qx.$qxSitesManager.updateSiteInfo(siteId)
+      await keep(maya, 'Well done')
+      const isOpen = account === 'an open'
+      if (!isOpen) await qx.$qxSitesManager.logout()
+      await practiceSite.change({ settings: { functionsOff: [] } })
+      if (isOpen) await practiceSite.fault({ on: 'core_site_get_info', hold: true })
+      qx = bootForTest()
+      await qx.$qxApp.ready()
+      if (isOpen) {
+        await expect(qx.$qxaNotesSync.syncAllNotes()).rejects.toBeTruthy()
+        expect(await waiting(siteId)).toEqual(['Well done'])
+        await practiceSite.clearFaults()
+        await expect.poll(() => qx.$qxSite.wsAvailable(create)).toBe(true)
+      }
+      await qx.$qxaNotesSync.syncAllNotes()
+      expect((await onSite()).at(-1)).toBe('Well done')
+      expect(await waiting(siteId)).toEqual([])
+    },
+  )
+
   test('a note is kept when the call fails, and not when the site refuses it', async () => {
     await expect(qx.$qxaNotes.addNote(helen, biology, 'course', 'No')).rejects.toThrow(notEnrolled)
     await practiceSite.fault({ on: create, status: 502 })

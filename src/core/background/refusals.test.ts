@@ -64,7 +64,9 @@ beforeEach(async () => {
 
 const onWrite = (fault: Fault) => () => practice.fault({ on: writeFunction, ...fault })
 const onUpload = (fault: Fault) => () => practice.fault({ on: 'upload.php', ...fault })
-const exception = (errorcode: string) => ({ refuse: { errorcode, message: `Said ${errorcode}` } })
+const exception = (errorcode: string, message = `Said ${errorcode}`) => ({
+  refuse: { errorcode, message },
+})
 const failLocally = (fail: () => Promise<unknown>) => () => void (sync.beforeSend = fail)
 const gatewayPage = { status: 200, body: { error: 'Bad gateway' } }
 
@@ -78,6 +80,7 @@ const failures: [string, () => unknown][] = [
   ['dmlreadexception', onWrite(exception('dmlreadexception'))],
   ['dmlwriteexception', onWrite(exception('dmlwriteexception'))],
   ['accessexception', onWrite(exception('accessexception'))],
+  ['a function under an old name', onWrite(exception('invalidrecord', 'external_functions'))],
   ['an upload answered 401', onUpload({ status: 401 })],
   ['an upload answered 403', onUpload({ status: 403, body: { error: 'No', errorcode: 'no' } })],
   ['an upload answered 408', onUpload({ status: 408 })],
@@ -112,6 +115,7 @@ test.each(failures)('%s keeps the work, and a later run sends it', async (_, arr
 
 test.each([
   ['the write', onWrite(exception('closed'))],
+  ['a write about something deleted', onWrite(exception('invalidrecord', 'Said closed: course'))],
   ['the file', onUpload(exception('closed'))],
 ])('a refusal of %s removes the work, and its warning survives a reload', async (_, arrange) => {
   await arrange()

@@ -59,6 +59,8 @@ export class SitesManager {
   readonly #sites = new Map<string, Promise<Site>>()
   /** The web service of each address that was checked in this run. */
   readonly #services = new Map<string, string>()
+  /** The accounts whose site information was read in this run. */
+  readonly #refreshed = new Set<string>()
   #current: Site | undefined
   #isRestored = false
 
@@ -344,6 +346,7 @@ export class SitesManager {
     const site = await this.getSite(siteId)
     const infos = await site.fetchSiteInfo()
     site.setInfo(infos)
+    this.#refreshed.add(siteId)
     await this.#followToHttps(site, infos.siteurl)
     await readConfig(site).then(
       (config) => site.setConfig(config),
@@ -354,6 +357,17 @@ export class SitesManager {
     } finally {
       this.qx.$qxEvents.trigger(qxCoreEventSiteUpdated, siteId)
     }
+  }
+
+  /**
+   * Reads the site information if that was not done in this run. Call it before waiting work is sent, because an
+   * upgrade of the site may have renamed functions. The work of the open account does not wait for the answer: if
+   * it fails by an old name, it is sent again after `qxCoreEventSiteUpdated`.
+   */
+  async refreshOnce(siteId: string): Promise<void> {
+    if (this.#refreshed.has(siteId)) return
+    const refresh = this.updateSiteInfo(siteId).catch(ignore('refresh the site information'))
+    if (!this.isCurrentSite(siteId)) await (await this.getSite(siteId)).unlessSilent(refresh)
   }
 
   /**
@@ -431,6 +445,7 @@ export class SitesManager {
     const siteId = this.createSiteID(address, infos.username)
     site.setId(siteId)
     site.setInfo(infos)
+    this.#refreshed.add(siteId)
     const config = await readConfig(site)
     site.setConfig(config)
     // Running work still holds the account's former `Site`, and must neither keep using the expired

@@ -118,19 +118,29 @@ function explainException(answer: ErrorAnswer, params: CallParams): Failure {
   return explainCode(errorcode, message)
 }
 
-/** Separates the passing states of a site or an account from a refusal of what was sent. */
-export function explainCode(errorcode: string, message: string): Failure {
+/**
+ * Separates the passing states of a site or an account from a refusal of what was sent. `noAccess` is the kind of
+ * refusal that an access exception stands for.
+ */
+export function explainCode(
+  errorcode: string,
+  message: string,
+  noAccess: Refusal['kind'] = 'not-offered',
+): Failure {
   const isExpired =
     errorcode === 'accessexception' && message.includes('Invalid token - token expired')
   if (isExpired) return { failure: qxCoreSessionExpired }
   if (Object.hasOwn(localTexts, errorcode)) return { failureKey: localTexts[errorcode] }
   if (Object.hasOwn(markers, errorcode)) return { failure: markers[errorcode] }
   const text = message || errorcode
-  if (errorcode === 'accessexception') return { failure: new Refusal(text, 'not-offered') }
+  if (errorcode === 'accessexception') return { failure: new Refusal(text, noAccess) }
   // A refusal with an advice lets work wait, here until a teacher shows the activity again or enrols the user.
   if (errorcode === 'requireloginerror')
     return { failure: new Refusal(text, 'refused', 'qx.core.warningtextrefused') }
-  return { failure: siteTroubles.includes(errorcode) ? new SiteFault(text) : new Refusal(text) }
+  // The site has not found the function in this table: an upgrade may have renamed it.
+  const isUnknownFunction = message.includes('external_functions')
+  const isFault = isUnknownFunction || siteTroubles.includes(errorcode)
+  return { failure: isFault ? new SiteFault(text) : new Refusal(text) }
 }
 
 /** Classifies the answer to an upload. Outside 2xx nothing is a verdict on the file. */
@@ -154,7 +164,9 @@ function judgeUploadBody(text: string): Outcome<UploadedFile> {
   if (typeof answer !== 'object') return invalidResponse
   const { exception, error, errorcode = '', message = '' } = answer as ErrorAnswer
   const reason = exception === undefined ? error : message
-  if (reason !== undefined) return errorcode ? explainCode(errorcode, String(reason)) : noConnection
+  // An access exception means that the site takes no files from the application.
+  if (reason !== undefined)
+    return errorcode ? explainCode(errorcode, String(reason), 'refused') : noConnection
   const [first] = Array.isArray(answer) ? answer : []
   if (first?.error !== undefined) return explainCode(first.errorcode ?? '', String(first.error))
   return first ? { answer: first } : invalidResponse

@@ -98,7 +98,9 @@ export abstract class ActivitySync<Item extends SyncItem, Extra = object> extend
         const sync = () => this.syncScheduled(item, siteId)
         return this.ifNeeded(this.idOf(item), siteId, sync, ignoreInterval)
       }
-      await completeAll((await this.listWaiting(siteId)).map(syncIfDue))
+      const waiting = await this.listWaiting(siteId)
+      if (waiting.length) await this.qx.$qxSitesManager.refreshOnce(siteId)
+      await completeAll(waiting.map(syncIfDue))
       await this.#clearLeftovers(siteId).catch(ignore('clear the leftovers of sent work'))
     })
   }
