@@ -3,18 +3,21 @@ import type { Services } from '@/kernel/services'
 import { useServices } from '@/kernel/vue'
 import { useAttention } from '@/core/ui/attention'
 
-/** The components whose pages were opened on the site, maybe by a player that has closed since. */
+/** The components of activities that were opened on the site, also by a player that has closed since. */
 const opened = new Set<string | undefined>()
 
-/** Like the function of `useSitePage`, for what does not outlast the visit to the site. */
+/**
+ * Opens an activity's page on the site, for what the application cannot do. When the user returns, the screens
+ * that use `useSitePage` with the same component load again.
+ */
 export function openSitePage({ $qxSite: site }: Services, url: string, component?: string) {
   opened.add(component)
   return site.openInBrowserWithAutoLoginIfSameSite(url)
 }
 
 /**
- * Opens an activity's page on the site, for what the application cannot do. What shows the activity, or is changed
- * by the work in it, loads again when the user returns.
+ * When the user returns from an activity's page on the site, loads again what shows the activity, or is changed by
+ * the work in it. Returns a function that opens such a page.
  */
 export function useSitePage(component?: string) {
   const qx = useServices()
