@@ -6,6 +6,7 @@ import {
   qxCoreEventLogout,
   qxCoreEventPasswordChangeForced,
   qxCoreEventSessionExpired,
+  qxCoreEventSessionRenewed,
   qxCoreEventSiteBack,
   qxCoreEventSitePolicyNotAgreed,
   qxCoreEventUserNotFullySetup,
@@ -14,6 +15,7 @@ import {
 import type { Site } from '@/core/sites/site'
 import type { SiteCheck } from '@/core/sites/accounts/manager'
 import { promiseWorks } from '@/core/util/promises'
+import { qxCoreLoginPolicyOnSiteEvent } from './events'
 import { hideRepeatedErrors } from './repeated-errors'
 
 type Expiry = EventMap[typeof qxCoreEventSessionExpired]
@@ -37,6 +39,12 @@ const sitePages = [
     path: '/user/edit.php',
     notice: 'qx.core.usernotfullysetup',
     failure: 'qx.core.usernotfullysetup',
+  },
+  {
+    event: qxCoreLoginPolicyOnSiteEvent,
+    path: '/user/policy.php',
+    notice: 'qx.login.sitepolicynotagreederror',
+    failure: 'qx.login.sitepolicynotagreederror',
   },
 ] as const
 
@@ -65,6 +73,10 @@ export class AccountEvents {
   listen() {
     const { $qxEvents: events } = this.qx
     events.on(qxCoreEventSessionExpired, (expiry) => void this.#renewSignIn(expiry))
+    // After a sign-in in the browser. The reconnect screen closes these errors itself.
+    events.on(qxCoreEventSessionRenewed, () =>
+      hideRepeatedErrors(this.qx, 'qx.core.lostconnection').stop(),
+    )
     for (const page of sitePages) {
       events.on(page.event, (siteId) => void this.#openSitePage(siteId, page))
     }
@@ -230,9 +242,11 @@ export class AccountEvents {
       const lines = [page.notice, 'qx.core.redirectingtosite'].map((key) => language.instant(key))
       const notice = lines.join('<br>')
       // Asks first if the user has closed the page: every failed call would open it again, with no way out.
-      if (this.hasLeftBrowser && !(await this.#confirmBrowser(site, notice))) return
+      const isAsked = this.hasLeftBrowser
+      if (isAsked && !(await this.#confirmBrowser(site, notice))) return
       site.invalidateWsCache().catch(ignore('invalidate the cache'))
-      await site.openInAppWithAutoLogin(site.getURL() + page.path, undefined, notice)
+      const url = site.getURL() + page.path
+      await site.openInAppWithAutoLogin(url, undefined, isAsked ? undefined : notice)
       this.isWaitingForBrowser = true
       this.hasLeftBrowser = false
       this.#blocked = site
@@ -246,7 +260,9 @@ export class AccountEvents {
     const { $qxLoginHelper: login, $qxNavigation: navigation, $qxSitesManager: sites } = this.qx
     const site = sites.getCurrentSite()
     if (!site || !sites.isCurrentSite(siteId)) return
-    if (!site.wsAvailable('core_user_agree_site_policy')) return
+    if (!site.wsAvailable('core_user_agree_site_policy')) {
+      return this.qx.$qxEvents.trigger(qxCoreLoginPolicyOnSiteEvent, site.getId())
+    }
     if (navigation.current?.name === 'qx_login.sitepolicy') return
     // Keep screens with unsaved work mounted, so that it can be sent after accepting.
     const root = !login.hasOpenWork()

@@ -6,6 +6,7 @@ import {
   qxCoreEventLoggedOutElsewhere,
   qxCoreEventPasswordChangeForced,
   qxCoreEventSessionExpired,
+  qxCoreEventUserNotFullySetup,
 } from '@/core/events'
 import type { SiteCheck } from '@/core/sites/accounts/manager'
 import {
@@ -46,15 +47,17 @@ async function signInByBrowser(
 const current = () => qx.$qxSitesManager.getCurrentSite()
 const errors = () => qx.$qxOverlays.popups.map(({ content }) => content.body)
 
-test('an SSO callback signs the user in, and a later one renews the token', async () => {
+test('an SSO callback signs the user in, and a later one renews the token and closes its error', async () => {
   const token = await signInByBrowser('student')
   expect(current()?.getToken()).toBe(token)
   expect(qx.$qxNavigation.current?.name).toBe('site.myoverview')
 
   await practiceSite.expireTokens()
+  qx.$qxUtil.showErrorModal('qx.core.lostconnection', true)
   const renewed = await signInByBrowser('student')
   expect(renewed).not.toBe(token)
   expect(current()?.getToken()).toBe(renewed)
+  await expect.poll(errors).toEqual([])
   expect(await qx.$qxSitesManager.getSitesIds()).toHaveLength(1)
 })
 
@@ -94,6 +97,10 @@ test.each([
   [
     'change the password',
     () => qx.$qxEvents.trigger(qxCoreEventPasswordChangeForced, current()!.getId()!),
+  ],
+  [
+    'complete the profile',
+    () => qx.$qxEvents.trigger(qxCoreEventUserNotFullySetup, current()!.getId()!),
   ],
 ])(
   'a browser that was closed before the user could %s does not open again unasked',

@@ -6,10 +6,12 @@ import type { Services } from '@/kernel/services'
  * those popups while the calling component is mounted, or until the returned function is called.
  */
 export function hideRepeatedErrors(qx: Services, languageKey: string): WatchHandle {
-  const repeated = qx.$qxLang.instant(languageKey)
+  const [error, repeated] = ['qx.core.error', languageKey].map((key) => qx.$qxLang.instant(key))
   return watchEffect(() => {
     for (const popup of qx.$qxOverlays.popups) {
-      if (popup.content.body?.includes(repeated)) popup.close()
+      const { title, body } = popup.content
+      // A notice or a question that leads to the site may have the same words.
+      if (title === error && body?.includes(repeated)) popup.close()
     }
   })
 }

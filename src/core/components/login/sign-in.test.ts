@@ -5,6 +5,7 @@ import { ignore } from '@/kernel/log'
 import '@/theme/theme.css'
 import type { Services } from '@/kernel/services'
 import { qxCoreEventSessionExpired } from '@/core/events'
+import { qxCoreEventInAppBrowserExit } from '@/core/util-service/opening'
 import { openApplication } from '@/testing/application'
 import { bootForTest } from '@/testing/boot'
 import { openPracticeSite, practiceSite } from '@/testing/practice-site'
@@ -447,6 +448,17 @@ test('a user is asked to accept the policy, also twice if the answer is lost, an
   await accept.click()
   await openScreen('site.myoverview')
   expect(catchUpSoon).toHaveBeenCalled()
+  await expect(qx.$qxSite.read('core_course_get_contents', { courseid: 2 })).resolves.toBeTruthy()
+})
+
+test('where the site does not tell where its policy is, the user agrees to it on the site', async () => {
+  await practiceSite.fault({ on: 'auth_email_get_signup_settings', status: 404 })
+  const opening = vi.spyOn(qx.$qxUtil, 'openInApp').mockReturnValue(undefined)
+  await signIn('leila')
+  await vi.waitFor(() => expect(opening.mock.lastCall?.[0]).toMatch(/policy\.php/))
+  await practiceSite.change({ users: { 11: { hasAgreed: true } } })
+  qx.$qxEvents.trigger(qxCoreEventInAppBrowserExit)
+  await openScreen('site.myoverview')
   await expect(qx.$qxSite.read('core_course_get_contents', { courseid: 2 })).resolves.toBeTruthy()
 })
 
