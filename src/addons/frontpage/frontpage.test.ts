@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import type { Services } from '@/kernel/services'
+import { qxCoreEventSessionRenewed } from '@/core/events'
 import { promiseWorks, within } from '@/core/util/promises'
 import { bootForTest } from '@/testing/boot'
 import { waitLimit } from '@/testing/limits'
@@ -79,7 +80,7 @@ test('a silent site keeps its site home', async () => {
   await practiceSite.clearFaults()
 })
 
-test('items follow the setting, and stay when the sections cannot be read', async () => {
+test('items follow the setting, and stay while the sections cannot be read', async () => {
   await configure({
     frontpageloggedin: '6,7,0,5',
     tool_mobile_disabledfeatures: '$qxCoursesDelegate_search',
@@ -88,6 +89,10 @@ test('items follow the setting, and stay when the sections cannot be read', asyn
   await openSignedIn(qx, 'site.frontpage')
   await expect.poll(itemTexts).toEqual(['Available courses', 'College news', 'My courses'])
   await expect.element(page.getByRole('alertdialog')).toBeVisible()
+
+  await practiceSite.clearFaults()
+  qx.$qxEvents.trigger(qxCoreEventSessionRenewed, qx.$qxSite.getId()!)
+  await expect.element(shownText('Opening hours')).toBeVisible()
 })
 
 test('without a topic section the main menu is still shown', async () => {

@@ -10,7 +10,7 @@ import { extractUrlsFromCSS } from '@/core/util/html'
 import type { Services } from '@/kernel/services'
 import { bootForTest } from '@/testing/boot'
 import { openPracticeSite, practiceSite } from '@/testing/practice-site'
-import { signIn } from '@/testing/signed-in'
+import { forgetSites, signIn } from '@/testing/signed-in'
 import { modules } from '@/modules'
 
 /** Boots the application, and removes its style elements when the test ends. */
@@ -70,6 +70,16 @@ test('stale styles are used when the site is unreachable', async () => {
   await practiceSite.fault({ on: '', cut: true })
   onTestFinished(() => practiceSite.clearFaults())
   await start().$qxApp.ready()
+  await vi.waitFor(() => expect(stylesOf(siteId)?.textContent).toContain('primary'))
+})
+
+test('a site that forbids downloads has its styles, too', async () => {
+  await practiceSite.change({ settings: { canDownload: false } })
+  const qx = start()
+  // Other tests have the same account, whose stored information would forbid downloads there, too.
+  onTestFinished(() => forgetSites(qx))
+  await qx.$qxApp.ready()
+  const siteId = (await signIn(qx)).getId()
   await vi.waitFor(() => expect(stylesOf(siteId)?.textContent).toContain('primary'))
 })
 

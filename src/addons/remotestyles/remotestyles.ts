@@ -61,7 +61,10 @@ export class RemoteStyles {
       }
       return Promise.reject()
     }
-    const address = files.isAvailable() ? await this.#cacheSheet(siteId, file) : file
+    // Reads the sheet from the site if no copy can be kept, such as where downloads are forbidden.
+    const address = files.isAvailable()
+      ? await this.#cacheSheet(siteId, file).catch(ignore('keep the style sheet', () => file))
+      : file
     return { file, styles: await this.#read(address, file) }
   }
 

@@ -6,6 +6,7 @@ import { bootForTest } from '@/testing/boot'
 import { mountForTest } from '@/testing/mount'
 import { enforcePagePolicy } from '@/testing/page-policy'
 import { practiceSite } from '@/testing/practice-site'
+import { forgetSites, signIn } from '@/testing/signed-in'
 import { findPackagePage } from './frame-source'
 import QxFrame from './QxFrame.vue'
 
@@ -239,6 +240,14 @@ test('a page of the web shows once it is there, or when the user has waited long
   expect(spinner()).toBeNull()
   // Nothing has arrived of this page, so the user can try again.
   expect(document.querySelector('.qx-frame')!.textContent).toContain('Try again')
+})
+
+test('an address without a host is that of a page on the site', async () => {
+  await signIn(qx)
+  onTestFinished(() => forgetSites(qx))
+  show('/info/library.html')
+  const address = `${practiceSite.url}/info/library.html`
+  await vi.waitFor(() => expect(document.querySelector('iframe')?.src).toBe(address))
 })
 
 test('what goes by the name of a document is shown as one in the desktop program', async () => {
