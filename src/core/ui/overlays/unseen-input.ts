@@ -135,8 +135,8 @@ function findField(event: Event): HTMLElement | undefined {
 
 /**
  * Cancels the second click of a double click if the first one has changed what it would press: to another control,
- * or to the same one for another step (`data-step`). The shield does not do for that, since it covers only what
- * opens, and is gone before a slow second click. Of somebody who clicks on and on, no more is cancelled.
+ * or to another step of the same one (`data-step`), as with "Next" in a quiz. `ClickShield` covers only what opens,
+ * and is gone before a slow second click. If the user clicks on and on, the third click counts again.
  */
 class DoubleClicks {
   last = { x: 0, y: 0, time: -Infinity }
