@@ -53,11 +53,13 @@ test('an SSO callback signs the user in, and a later one renews the token and cl
   expect(qx.$qxNavigation.current?.name).toBe('site.myoverview')
 
   await practiceSite.expireTokens()
-  qx.$qxUtil.showErrorModal('qx.core.lostconnection', true)
+  const repeated = qx.$qxLang.instant('qx.core.lostconnection')
+  const withText = `${repeated} “Ponds in winter”`
+  for (const error of [repeated, withText]) qx.$qxUtil.showErrorModal(error)
   const renewed = await signInByBrowser('student')
   expect(renewed).not.toBe(token)
   expect(current()?.getToken()).toBe(renewed)
-  await expect.poll(errors).toEqual([])
+  await expect.poll(errors).toEqual([withText])
   expect(await qx.$qxSitesManager.getSitesIds()).toHaveLength(1)
 })
 

@@ -6,12 +6,11 @@ import type { Services } from '@/kernel/services'
  * those popups while the calling component is mounted, or until the returned function is called.
  */
 export function hideRepeatedErrors(qx: Services, languageKey: string): WatchHandle {
-  const [error, repeated] = ['qx.core.error', languageKey].map((key) => qx.$qxLang.instant(key))
+  const repeated = qx.$qxLang.instant(languageKey)
   return watchEffect(() => {
     for (const popup of qx.$qxOverlays.popups) {
-      const { title, body } = popup.content
-      // A notice or a question that leads to the site may have the same words.
-      if (title === error && body?.includes(repeated)) popup.close()
+      // One that says more must stay: it leads to the site, or quotes a text that was not sent.
+      if (popup.content.body === repeated) popup.close()
     }
   })
 }

@@ -451,16 +451,23 @@ test('a user is asked to accept the policy, also twice if the answer is lost, an
   await expect(qx.$qxSite.read('core_course_get_contents', { courseid: 2 })).resolves.toBeTruthy()
 })
 
-test('where the site does not tell where its policy is, the user agrees to it on the site', async () => {
-  await practiceSite.fault({ on: 'auth_email_get_signup_settings', status: 404 })
-  const opening = vi.spyOn(qx.$qxUtil, 'openInApp').mockReturnValue(undefined)
-  await signIn('leila')
-  await vi.waitFor(() => expect(opening.mock.lastCall?.[0]).toMatch(/policy\.php/))
-  await practiceSite.change({ users: { 11: { hasAgreed: true } } })
-  qx.$qxEvents.trigger(qxCoreEventInAppBrowserExit)
-  await openScreen('site.myoverview')
-  await expect(qx.$qxSite.read('core_course_get_contents', { courseid: 2 })).resolves.toBeTruthy()
-})
+test.each([
+  ['closes', () => qx.$qxEvents.trigger(qxCoreEventInAppBrowserExit)],
+  ['leaves open', () => page.getByRole('button', { name: 'Try again' }).click()],
+])(
+  'where the site does not tell where its policy is, the user agrees on a page that she then %s',
+  async (_, goOn) => {
+    await practiceSite.fault({ on: 'auth_email_get_signup_settings', status: 404 })
+    const opening = vi.spyOn(qx.$qxUtil, 'openInApp').mockReturnValue(undefined)
+    await signIn('leila')
+    await vi.waitFor(() => expect(opening.mock.lastCall?.[0]).toMatch(/policy\.php/))
+    await practiceSite.change({ users: { 11: { hasAgreed: true } } })
+    await goOn()
+    await openScreen('site.myoverview')
+    const contents = qx.$qxSite.read('core_course_get_contents', { courseid: 2 })
+    await expect(contents).resolves.toBeTruthy()
+  },
+)
 
 test('a screen with unsaved work stays open below the policy', async () => {
   await signIn('student')
