@@ -142,6 +142,23 @@ function addButton() {
   return { button, onClick, replace: () => button().replaceWith(button().cloneNode(true)) }
 }
 
+/** Clicks at one place, with the browser's click `counts` and a `pause` in milliseconds between them. */
+function clickOn(
+  target: (i: number) => Element,
+  pointerType: string,
+  counts: number[],
+  pause: number,
+) {
+  const time = vi.spyOn(Event.prototype, 'timeStamp', 'get')
+  onTestFinished(() => time.mockRestore())
+  for (const [i, detail] of counts.entries()) {
+    time.mockReturnValue(i * pause)
+    for (const type of ['pointerdown', 'click']) {
+      target(i).dispatchEvent(new PointerEvent(type, { pointerType, detail, bubbles: true }))
+    }
+  }
+}
+
 test.each([
   ['each time if it stays', false, 3],
   ['once if another takes its place', true, 1],
@@ -160,15 +177,16 @@ test.each([
 ])('%s does not press what has come', (_, pointerType, counts, pause, times) => {
   const { button, onClick, replace } = addButton()
   onClick.mockImplementation(replace)
-  const time = vi.spyOn(Event.prototype, 'timeStamp', 'get')
-  onTestFinished(() => time.mockRestore())
-  for (const [i, detail] of counts.entries()) {
-    time.mockReturnValue(i * pause)
-    for (const type of ['pointerdown', 'click']) {
-      button().dispatchEvent(new PointerEvent(type, { pointerType, detail, bubbles: true }))
-    }
-  }
+  clickOn(button, pointerType, counts, pause)
   expect(onClick).toHaveBeenCalledTimes(times)
+})
+
+test('a steady hand does not answer a question that opens under it', () => {
+  const { button, onClick } = addButton()
+  button().insertAdjacentHTML('afterend', '<dialog open><button>OK</button></dialog>')
+  const okButton = document.querySelector('dialog[open] > button')!
+  clickOn((i) => (i < 3 ? button() : okButton), 'mouse', [1, 2, 3, 3, 3], 400)
+  expect(onClick).toHaveBeenCalledTimes(3)
 })
 
 test('a double tap does not press what has come while the finger was down', () => {

@@ -140,7 +140,7 @@ function findField(event: Event): HTMLElement | undefined {
  */
 class DoubleClicks {
   last = { x: 0, y: 0, time: -Infinity }
-  /** Whether the last click is at least the third at its place, and followed at a steady pace. */
+  /** Whether the last click is at least the third at its place, followed at a steady pace, and answers no dialog. */
   isSteady = false
   #count = 0
   #isQuick = false
@@ -154,9 +154,11 @@ class DoubleClicks {
     this.last = { x, y, time }
     this.#count = pause < steadyPause ? this.#count + 1 : 1
     this.#isQuick = pause < clickPause
-    this.isSteady = this.#count > 2 && !this.#isQuick
     this.#control =
       target instanceof Element ? target.closest('a, button, input, label, ion-item') : null
+    // A question that opens under a steady hand must not be answered.
+    const isInDialog = !!this.#control?.closest('dialog')
+    this.isSteady = this.#count > 2 && !this.#isQuick && !isInDialog
   }
 
   check(event: PointerEvent) {
