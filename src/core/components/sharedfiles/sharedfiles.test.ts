@@ -83,7 +83,7 @@ test('the picker lists folders and accepted types, and attaches a copy', async (
   for (const name of ['photo.jpg', 'Essays/essay.pdf']) await qx.$qxFS.writeFile(stored(name), name)
   await qx.$qxFileUploaderDelegate.updateHandlers()
 
-  const types = ['application/pdf']
+  const types = ['application/x-pdf', '.pdf']
   const picked = qx.$qxFileUploaderHelper.selectFile(-1, true, undefined, undefined, types)
   await click('Shared files')
   const modal = page.getByRole('dialog', { name: 'Shared files' })

@@ -4,7 +4,6 @@ import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import type { Attachment } from '@/core/files/attachments'
 import type { Entry, FileEntry } from '@/core/files/entries'
-import { getFileExtension, getMimeType } from '@/core/files/mime'
 import { concatenatePaths } from '@/core/files/paths'
 import { escapeHTML } from '@/core/text/markup'
 
@@ -52,10 +51,10 @@ export class SharedFiles {
     const folder = concatenatePaths(this.getSiteSharedFilesDirPath(siteId), path)
     const listing = this.qx.$qxFS.getDirectoryContents(folder)
     const entries = (await listing.catch(ignore('list the shared files'))) ?? []
-    return entries.filter(({ name, isFile }) => {
-      const type = isFile && getMimeType(getFileExtension(name))
-      return !type || !mimetypes || mimetypes.includes(type)
-    })
+    const { $qxFileUploaderHelper: uploader } = this.qx
+    return entries.filter(
+      (entry) => !entry.isFile || !uploader.isInvalidMimetype(mimetypes, entry.name),
+    )
   }
 
   getSiteSharedFilesDirPath(siteId = this.qx.$qxSite.getId() ?? ''): string {

@@ -135,6 +135,17 @@ test('a refresh that began before a second sign-in does not bring the first toke
   expect(qx.$qxSitesManager.getCurrentSite()?.getToken()).toBe(token)
 })
 
+test('synchronisers that start side by side read the site information once', async () => {
+  const { id } = await signIn()
+  await qx.$qxSitesManager.logout()
+  await start()
+  const infoCalls = async () => (await practiceSite.requests('core_site_get_info')).length
+  const before = await infoCalls()
+  await Promise.all([1, 2, 3].map(() => qx.$qxSitesManager.refreshOnce(id)))
+  await qx.$qxSitesManager.refreshOnce(id)
+  expect(await infoCalls()).toBe(before + 1)
+})
+
 test('a site that pretends to be another gets an account of its own', async () => {
   const { id } = await signIn()
   const pretender = await openPracticeSite()

@@ -15,6 +15,7 @@ import {
   qxCoreEventSiteDeleted,
   qxCoreEventSiteUpdated,
 } from '@/core/events'
+import { InFlight } from '@/core/util/in-flight'
 import { allPromises, promiseWorks, settleAll, within } from '@/core/util/promises'
 import { isAbsoluteURL, isSameSite, isValidURL, isWithinSite } from '@/core/util/urls'
 import { isValidKelvraVersion } from '../sign-in/releases'
@@ -61,6 +62,7 @@ export class SitesManager {
   readonly #services = new Map<string, string>()
   /** The accounts whose site information was read in this run. */
   readonly #refreshed = new Set<string>()
+  readonly #refreshing = new InFlight<Promise<void>>()
   #current: Site | undefined
   #isRestored = false
 
@@ -366,7 +368,9 @@ export class SitesManager {
    */
   async refreshOnce(siteId: string): Promise<void> {
     if (this.#refreshed.has(siteId)) return
-    const refresh = this.updateSiteInfo(siteId).catch(ignore('refresh the site information'))
+    const refresh = this.#refreshing.join(siteId, () =>
+      this.updateSiteInfo(siteId).catch(ignore('refresh the site information')),
+    )
     if (!this.isCurrentSite(siteId)) await (await this.getSite(siteId)).unlessSilent(refresh)
   }
 
