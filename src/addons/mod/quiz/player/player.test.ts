@@ -51,6 +51,16 @@ function ageAttempt(age: number) {
   return practiceSite.change({ quizAttempts: { 1: { timestart } } })
 }
 
+/** The quiz of `modules.interactive`. */
+const item = { instance: 4, courseid: 2 }
+
+async function finishOnDevice() {
+  const { $qxaModQuiz: quizzes, $qxaModQuizOffline: device } = app.qx
+  const quiz = await quizzes.getQuizById(item.courseid, item.instance)
+  const [attempt] = await quizzes.getUserAttempts(quiz.id)
+  await device.processAttempt(quiz, attempt, [], {}, true)
+}
+
 test('an attempt is answered over several pages, submitted, reviewed and graded', async () => {
   await practiceSite.change({ quizzes: { 1: { settings: { attempts: 1 } } } })
   await start(modules.cell)
@@ -340,17 +350,15 @@ test('an attempt that was finished offline waits, and is sent when the quiz is o
 })
 
 test('an attempt that was finished offline is sent while its summary is open, which then closes', async () => {
-  await start(modules.interactive)
-  await type(2, 'chlorophyll')
-  app.goOffline()
-  await press('Open the navigation panel', 'Finish attempt…')
-  await submit(app, 'site.mod_quiz')
-  await press('Continue the last attempt')
-  await see('Summary of attempt')
   const { $qxaModQuizSync: sync, $qxSyncBlock: blocks } = app.qx
-  await expect.poll(() => blocks.isBlocked(sync.component, 4)).toBe(false)
+  await download(app, modules.interactive)
+  await finishOnDevice()
+  app.goOffline()
+  await start(modules.interactive, 'Continue the last attempt')
+  await see('Summary of attempt')
+  await expect.poll(() => blocks.isBlocked(sync.component, item.instance)).toBe(false)
   app.goOnline()
-  await sync.sync({ instance: 4, courseid: 2 })
+  await sync.sync(item)
   await waitForState(app.qx, 'site.mod_quiz')
   expect((await attemptOnSite()).state).toBe('finished')
 })
@@ -358,15 +366,16 @@ test('an attempt that was finished offline is sent while its summary is open, wh
 test('an attempt that another window has finished is sent with what this one has', async () => {
   await start(modules.interactive)
   await type(2, 'chlorophyll')
-  const { $qxaModQuiz: quizzes, $qxaModQuizOffline: device, $qxSyncBlock: blocks } = app.qx
-  const item = { instance: 4, courseid: 2 }
-  const quiz = await quizzes.getQuizById(item.courseid, item.instance)
-  const [attempt] = await quizzes.getUserAttempts(quiz.id)
-  await device.processAttempt(quiz, attempt, [], {}, true)
-  const blocked = { siteid: app.qx.$qxSite.getId() ?? '', component: 'qxaModQuiz', id: quiz.id }
+  const { $qxaModQuizSync: sync, $qxSyncBlock: blocks } = app.qx
+  await finishOnDevice()
+  const blocked = {
+    siteid: app.qx.$qxSite.getId() ?? '',
+    component: sync.component,
+    id: item.instance,
+  }
   app.qx.$qxEvents.trigger(qxCoreEventSyncBlocked, blocked)
-  await expect.poll(() => blocks.isBlocked(blocked.component, quiz.id)).toBe(false)
-  await app.qx.$qxaModQuizSync.sync(item)
+  await expect.poll(() => blocks.isBlocked(sync.component, item.instance)).toBe(false)
+  await sync.sync(item)
   const { state, responses } = await attemptOnSite()
   expect([state, responses[1]]).toEqual(['finished', { answer: 'chlorophyll' }])
 })
