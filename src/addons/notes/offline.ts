@@ -24,8 +24,8 @@ export interface OfflineNote {
   created: number
   lastmodified: number
   /**
-   * Present once sending was tried: the ids of the notes with the same text that the site had before. If it
-   * has another one later, that is this note, and only the answer was lost.
+   * Present once sending was tried, unless the site could not list its notes then: the ids of those with the same
+   * text. If it has another one later, that is this note, and only the answer was lost.
    */
   lookAlikes?: number[]
   /** The text that was sent: some sites get it without emoji. Absent in records of earlier versions. */

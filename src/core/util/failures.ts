@@ -56,9 +56,9 @@ export function lookUp<T>(read: Promise<T>): Promise<T | undefined> {
 }
 
 /**
- * Like `lookUp`, before the first attempt to send some work. Nothing can be doubled yet, so a fault of the site
- * itself does not hold the work back, and also resolves with nothing. After an attempt whose answer was lost, use
- * `lookUp`.
+ * Like `lookUp`, before the first attempt to send some work. Nothing can be doubled yet, so this also resolves with
+ * nothing after a fault of the site itself, which must not hold the work back. After an attempt whose answer was
+ * lost, use `lookUp`.
  */
 export function lookUpFirst<T>(read: Promise<T>): Promise<T | undefined> {
   return lookUp(read).catch((failure) =>
@@ -113,7 +113,10 @@ export function failWrite(failure: unknown): Promise<never> {
   return Promise.reject(toWriteFailure(failure))
 }
 
-/** Fails a write whose answer says no, such as by a warning. `advice` is explained in `WriteFailure`. */
+/**
+ * Fails a write whose answer says no, such as by a warning, or that must not even be tried, as after a conflict. Both
+ * count as a refusal by the site. `advice` is explained in `WriteFailure`.
+ */
 export function refuseWrite(message?: string, advice?: string): Promise<never> {
   const error = message && new Refusal(message, 'refused', advice)
   const failure: WriteFailure = { error, wserror: true, advice }

@@ -42,7 +42,7 @@ export function useDiscussions() {
     Object.values(shown.value).sort((a, b) => b.message.timecreated - a.message.timecreated),
   )
   watch(data, (newest) => (shown.value = { ...shown.value, ...newest }))
-  // Pictures that only the site has come after the messages. A list that is read again keeps those of the last one.
+  // The messages do not wait for pictures that only the site has. A list that is read again keeps those it had.
   watch(shown, (listed, before) => {
     for (const discussion of Object.values(listed)) {
       const known = before[discussion.message.user]

@@ -47,6 +47,7 @@ export async function gatherLessonPassword(
   if (!needsOnlyPassword(accessinfo)) return Promise.reject(reason.message)
   const opened = await tryStoredPassword(qx, lessonId, how)
   if (opened) return { accessinfo, ...opened }
+  // A download then leaves the lesson out, and a synchronisation lets the work wait.
   if (!mayAsk) return Promise.reject(new LeftOut(reason.message))
   // Asks only the account's own user, who may have left it during a download or synchronisation.
   if (accountIdOf(how.siteId ?? '') !== qx.$qxSite.getId())

@@ -3,7 +3,7 @@ import type { Services } from '@/kernel/services'
 import { useServices } from '@/kernel/vue'
 import { useAttention } from '@/core/ui/attention'
 
-/** The components of activities that were opened on the site, also by a player that has closed since. */
+/** The activities that were opened on the site, by their `component`, also by a player that has closed since. */
 const opened = new Set<string | undefined>()
 
 /**

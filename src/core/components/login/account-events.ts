@@ -73,7 +73,7 @@ export class AccountEvents {
   listen() {
     const { $qxEvents: events } = this.qx
     events.on(qxCoreEventSessionExpired, (expiry) => void this.#renewSignIn(expiry))
-    // After a sign-in in the browser. The reconnect screen closes these errors itself.
+    // Closes the errors that are open after a sign-in in the browser. The reconnect screen does so itself.
     events.on(qxCoreEventSessionRenewed, () =>
       hideRepeatedErrors(this.qx, 'qx.core.lostconnection').stop(),
     )

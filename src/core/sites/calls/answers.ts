@@ -137,7 +137,7 @@ export function explainCode(
   // A refusal with an advice lets work wait, here until a teacher shows the activity again or enrols the user.
   if (errorcode === 'requireloginerror')
     return { failure: new Refusal(text, 'refused', 'qx.core.warningtextrefused') }
-  // The site has not found the function in this table: an upgrade may have renamed it.
+  // The site lists its functions in this table. One that is missing there may have been renamed by an upgrade.
   const isUnknownFunction = message.includes('external_functions')
   const isFault = isUnknownFunction || siteTroubles.includes(errorcode)
   return { failure: isFault ? new SiteFault(text) : new Refusal(text) }

@@ -6,7 +6,7 @@ import { supportsInputKeyboard } from '@/core/util-service/input'
 const typingPause = 500
 /** Milliseconds for which a new dialog or screen takes no click: the time of a quick double click. */
 const clickPause = 250
-/** Milliseconds between the clicks of somebody who clicks on and on, at most. */
+/** The most milliseconds between two clicks of somebody who clicks on and on. */
 const steadyPause = 600
 /** Milliseconds for which the notice stays after the last key that was not taken. */
 const noticeTime = 2500
@@ -140,7 +140,7 @@ function findField(event: Event): HTMLElement | undefined {
  */
 class DoubleClicks {
   last = { x: 0, y: 0, time: -Infinity }
-  /** Whether the last click is at least the third at its place, followed at a steady pace, and answers no dialog. */
+  /** Whether the last click is at least the third of a steady series at one place, and hits no dialog. */
   isSteady = false
   #count = 0
   #isQuick = false
@@ -176,8 +176,8 @@ class DoubleClicks {
 }
 
 /**
- * An invisible element in the top layer that takes the clicks for a moment. Test scripts that wait until a
- * button can be clicked notice it, but would not notice that clicks are ignored.
+ * An invisible element in the top layer that takes the clicks for a moment. Test scripts wait until nothing covers
+ * a button, and so wait for its end. If the clicks were only cancelled, a script's first click would be lost.
  */
 class ClickShield {
   readonly #element = document.createElement('div')

@@ -74,8 +74,8 @@ export function useScreenData<T>(read: () => Promise<T>, options: Options = {}) 
   let changed: ReturnType<typeof setTimeout> | undefined
 
   /**
-   * Does not tell the user of old answers. They are noted for the whole account, so that one may belong to another
-   * read, such as a background poll.
+   * Does not tell the user of old answers. They are noted for the whole account, so one may belong to another read,
+   * such as a background poll.
    */
   function load(): Promise<boolean> {
     return loadWith(read, false)

@@ -34,6 +34,7 @@ function parsePiece({ $qxFS: files }: Services, piece: string): AcceptedType {
   const { mimetypes, extensions } = getGroupMimeInfo(piece)
   if (extensions.length)
     return { mimetypes, name: files.getTranslatedGroupName(piece), extlist: join(extensions) }
+  // A single extension, which teachers also write without the dot.
   const extlist = piece.replace(/^\.?/, '.')
   const mimetype = getMimeType(extlist.toLowerCase())
   return { mimetypes: mimetype ? [mimetype] : [], extlist }

@@ -26,7 +26,7 @@ export async function readProgress(qx: Services, id: number, siteId?: string): P
 /** One try to send a page that may have submitted the form. */
 export interface PageAttempt {
   version: Responses
-  /** How far the user was on the site just before. */
+  /** How far the user was on the site just before; absent if the site failed to tell. */
   before?: Progress
 }
 

@@ -83,6 +83,7 @@ export class DeviceSession extends AttemptSession {
     if (!groups.size) return
     const answers = extractAnswersFromQuestions(groups)
     await this.qx.$qxaModQuizOnline.saveAttempt(id, answers, this.preflight, this.siteId)
+    // An answer that the user has changed meanwhile is not on the site yet.
     const latest = await this.#readWaiting()
     const copied = [...groups.keys()].filter((slot) =>
       isSameJson(groups.get(slot), latest.get(slot)),

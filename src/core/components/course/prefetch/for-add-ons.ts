@@ -30,6 +30,7 @@ export class PrefetchFactory {
     const { prototype } = ModulePrefetchHandler
     const isResource = !!likeResource
     const handler = Object.assign(new ModulePrefetchHandler(this.qx), { component, isResource })
+    /** The class's operation, in the form that add-ons call. */
     const offer = (name: PlaceOperation): unknown => {
       const operation = prototype[name] as (at: Place, ...more: unknown[]) => unknown
       return (module: CourseModule, courseId: number, ...more: unknown[]) => {

@@ -57,7 +57,7 @@ export type PlainPrefetchHandler = Partial<
 /** The handlers behind the plain objects that `createPrefetchHandler` has made for add-ons. */
 export const handlersBehind = new WeakMap<object, ModulePrefetchHandler>()
 
-/** The handler that the application works with, for one that may be an add-on's plain object. */
+/** The application's own form of a handler, which may be `given` as an add-on's plain object. */
 export function toPrefetchHandler(
   qx: Services,
   given: ModulePrefetchHandler | PlainPrefetchHandler,
@@ -75,7 +75,7 @@ export function toPrefetchHandler(
   return Object.assign(handler, defaults, overridesOf(given, given))
 }
 
-/** What an add-on's object puts in place of a handler's members. Of the operations only `own` ones count. */
+/** What an add-on's object puts in place of a handler's members. `own` has the operations that count. */
 function overridesOf(plain: PlainPrefetchHandler, own: PlainPrefetchHandler) {
   const adapt =
     (name: PlaceOperation) =>
