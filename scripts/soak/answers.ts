@@ -15,6 +15,12 @@ export const gatewayAnswers: Fault[] = [
   { status: 504, body: { message: 'Endpoint request timed out' } },
 ]
 
+/** The errors of a site whose database is down, or too busy to answer each time. */
+export const databaseFaults = {
+  connecting: { errorcode: 'dbconnectionfailed', message: 'Error: Database connection failed' },
+  reading: { errorcode: 'dmlreadexception', message: 'Error reading from database' },
+}
+
 /** The site's reasons for refusing a file, which say nothing about the text that it belongs to. */
 export const fileRefusals: NonNullable<Fault['refuse']>[] = [
   { errorcode: 'userquotalimit', message: 'You have reached your file quota limit.' },

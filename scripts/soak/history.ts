@@ -12,7 +12,7 @@ import type {
 import { elsewhereMark } from '../../src/testing/soak/protocol.ts'
 import { Random } from '../../src/testing/soak/random.ts'
 import type { RemoteDevice } from './device.ts'
-import { fileRefusals, gatewayAnswers } from './answers.ts'
+import { databaseFaults, fileRefusals, gatewayAnswers } from './answers.ts'
 import { accounts, makePlan, type Effect, type Plan, type Step, type Trouble } from './plan.ts'
 
 export interface HistoryOptions {
@@ -173,7 +173,8 @@ export class History {
     const { late: isLate = false } = fault
     if (id && !fault.refuse && (!fault.status || isLate)) {
       const parameters = JSON.stringify(request.parameters)
-      this.#handled.push({ id, parameters, isLate })
+      const isUnseen = this.#trouble?.effect === 'database overloaded'
+      this.#handled.push({ id, parameters, isLate, isUnseen })
     }
     const isHeldUp = this.#plan.isSlow && this.#isWrite(request) && this.#delays.chance(0.25)
     // Not with a fault: after a restart, the device would look for the write before it has arrived.
@@ -221,9 +222,13 @@ export class History {
       case 'answer of a gateway':
         return { ...this.#random.pick(gatewayAnswers), late: this.#random.chance(0.4) }
       case 'site in maintenance':
-        return {
-          refuse: { errorcode: this.#random.pick(['sitemaintenance', 'dbconnectionfailed']) },
-        }
+        return { refuse: { errorcode: 'sitemaintenance' } }
+      case 'database down':
+        return { refuse: databaseFaults.connecting }
+      case 'database overloaded':
+        return isWrite
+          ? this.#random.pick([{}, { lose: true }, { refuse: databaseFaults.connecting }])
+          : this.#random.pick([{}, { refuse: databaseFaults.reading }])
       case 'refusal':
         if (isWrite) await this.remote.device('onRefusal')
         return refusal

@@ -22,6 +22,8 @@ const effectWeights = {
   '5xx': 3,
   'answer of a gateway': 4,
   'site in maintenance': 1,
+  'database down': 5,
+  'database overloaded': 5,
   refusal: 2,
   'file refused': 3,
   'tokens expired': 2,
@@ -111,6 +113,9 @@ function makeTrouble(random: Random, action: Step['action']): Trouble {
   }
   if (effect === 'file refused') {
     return { effect, target: 'upload', after: 0, lasts: random.chance(0.5) }
+  }
+  if (effect === 'database down' || effect === 'database overloaded') {
+    return { effect, target: 'any', after: random.pick([0, 0, 1, 3, 6, 10]), lasts: true }
   }
   if (effect === 'restart before a write to the storage') {
     return { effect, target: 'any', after: random.int(0, 9), lasts: false }

@@ -7,6 +7,7 @@ const recipients = [5, 5, 6, 7]
 const messages: SoakKind<{ to: number; text: string }> = {
   name: 'message',
   writes: ['core_message_send_instant_messages'],
+  needsFirstLook: true,
   stores: [qxaMessagesOfflineMessagesStore],
 
   async act({ qx, random, mark: newMark, save, discard, pieces }) {

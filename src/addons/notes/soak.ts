@@ -12,6 +12,7 @@ const notes: SoakKind<{ about: number; publishState: PublishState; text: string 
   accounts: ['teacher'],
   writes: ['core_notes_create_notes'],
   optional: ['core_notes_get_course_notes'],
+  needsFirstLook: true,
   stores: [qxaNotesOfflineNotesStore],
 
   async act({ qx, random, mark: newMark, save }) {

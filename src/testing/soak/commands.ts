@@ -6,7 +6,7 @@ import { qxCoreEventOnline, qxCoreEventOnlineStatusChanged } from '@/core/events
 import { textOfFailure } from '@/core/util/failures'
 import type { Device } from './device'
 import { makeWriter } from './elsewhere'
-import { judge } from './judge'
+import { judge, sentTextOf } from './judge'
 import type { Piece, SiteState } from './kind'
 import { kindOf, kinds } from './kinds'
 import type { Account, Commands, HandledCall } from './protocol'
@@ -149,8 +149,13 @@ export class SoakCommands implements Commands {
     const isHidden = ({ id, isLate }: HandledCall) =>
       isLate || !answered.has(id) || cutShort.has(id)
     const { functionsOff } = (state as SiteState).settings
-    const wasBlind = ({ kind }: Piece) =>
-      !!kindOf(kind).optional?.some((name) => functionsOff.includes(name))
+    const wasBlind = (piece: Piece) => {
+      const { optional = [], needsFirstLook = false } = kindOf(piece.kind)
+      const wasUnseen = ({ isUnseen, parameters }: HandledCall) =>
+        isUnseen && parameters.includes(sentTextOf(piece))
+      const isMissing = (name: string) => functionsOff.includes(name)
+      return optional.some(isMissing) || (needsFirstLook && calls.some(wasUnseen))
+    }
     return judge({
       pieces,
       find: (piece) => kindOf(piece.kind).find(piece, state as SiteState),

@@ -9,6 +9,7 @@ interface Case {
   site?: Record<string, Found[]>
   hidden?: string[]
   wasBlind?: boolean
+  isFinal?: boolean
   isOnceOnly?: boolean
   isNewestValid?: boolean
 }
@@ -47,6 +48,11 @@ const cases: [string, Case, problem?: string][] = [
   ['with an empty file', { versions: [withFile], site: postWith('') }, 'wrong files'],
   ['twice', { versions: [{}], site: twice }, 'doubled'],
   ['twice after a lost answer', { versions: [{}], site: twice, hidden: ['w1x'] }, 'doubled'],
+  [
+    'twice after a lost answer, where the site can change it',
+    { versions: [{}], site: twice, hidden: ['w1x'], isFinal: undefined },
+    'doubled',
+  ],
   [
     'twice, when the site refused to be searched',
     { versions: [{}], site: twice, hidden: ['w1x'], wasBlind: true },
@@ -121,14 +127,14 @@ const cases: [string, Case, problem?: string][] = [
 ]
 
 test.for(cases)('the judge: %s', ([, each, problem]) => {
-  const { versions, site = {}, hidden = [], wasBlind = false, isOnceOnly, isNewestValid } = each
+  const { versions, site = {}, hidden = [], wasBlind = false, ...rules } = each
   const usual = { kind: 'post', slot: 'one', outcome: 'saved', files: [], knows: [] }
   const pieces = versions.map((each, at) => ({ ...usual, mark: `w${at + 1}x`, ...each }) as Piece)
   const { problems } = judge({
     pieces,
     find: ({ mark }) => site[mark] ?? [],
     hidden,
-    rulesOf: () => ({ isFinal: true, isOnceOnly, isNewestValid }),
+    rulesOf: () => ({ isFinal: true, ...rules }),
     wasBlind: () => wasBlind,
   })
   expect(problems.map((text) => text.split(':')[0])).toEqual(problem ? [problem] : [])

@@ -57,7 +57,7 @@ export function judge({ pieces, find: search, hidden, rulesOf, wasBlind }: Evide
       // The application cannot find a piece that somebody else has changed since, and sends it again.
       if (work.some((next) => isForeign(next) && next.knows.includes(piece.mark))) return 1
       // The user can save a new version without knowing that the last one has arrived. The site keeps both.
-      const isFinal = rulesOf(piece.kind).isFinal && piece.mark !== work.at(-1)?.mark
+      const isFinal = !!rulesOf(piece.kind).isFinal && piece.mark !== work.at(-1)?.mark
       return Number(isFinal && find(piece).length === 1)
     }
     const excused = work.filter(isHidden).reduce((sum, piece) => sum + countExcused(piece), 0)
@@ -67,7 +67,7 @@ export function judge({ pieces, find: search, hidden, rulesOf, wasBlind }: Evide
   return verdict
 }
 
-const sentTextOf = ({ sentText, mark }: Piece) => sentText ?? mark
+export const sentTextOf = ({ sentText, mark }: Piece) => sentText ?? mark
 const isForeign = ({ account }: Piece) => account === 'elsewhere'
 const slotOf = ({ kind, slot, mark }: Piece) => `${kind} ${slot ?? mark}`
 const scopeOf = (piece: Piece) => slotOf({ ...piece, slot: piece.scope ?? piece.slot })

@@ -22,6 +22,11 @@ export interface SoakKind<Data = unknown> {
   writes: string[]
   /** Functions of the site that the work can do without. Some histories are played on a site without them. */
   optional?: string[]
+  /**
+   * Whether an attempt has arrived can only be told by what the site had before the first one. If the site failed
+   * to show that, the work may be there twice.
+   */
+  needsFirstLook?: boolean
   /** The stores that must be empty once everything is synchronised. */
   stores: string[]
   /**
@@ -41,8 +46,6 @@ export interface SoakKind<Data = unknown> {
   isNewestValid?: boolean
   /** Whether an answer of the site shows a piece of work that has no text to hold its mark. */
   showsUnmarked?(piece: Piece<Data>, called: string, parameters: URLSearchParams): boolean
-  /** Each slot has a form of its own, so a waiting version does not hide what the site has in other slots. */
-  hasFormPerSlot?: boolean
   /** The site takes such work once, so it may refuse an edit if an earlier version has arrived unnoticed. */
   isOnceOnly?: boolean
   /** Changes the site before the history begins. */
@@ -135,6 +138,11 @@ export interface Work<Data = unknown> {
   slot?: string
   /** Names a group of slots: somebody else's change to one may cause conflicts in all. Default: the slot. */
   scope?: string
+  /**
+   * Names the form that a waiting version opens in. It hides what the site has there, but not in the scope's
+   * other forms. Default: one for the scope.
+   */
+  form?: string
   /**
    * The plain text, if other pieces may read the same, so that `find` returns the same records for all of
    * them. The judge then deals these records out among the pieces.

@@ -36,15 +36,15 @@ async function findKnown(
     account,
     slot,
     scope = slot,
-  }: Pick<Piece, 'kind' | 'slot' | 'scope'> & {
+    form,
+  }: Pick<Piece, 'kind' | 'slot' | 'scope' | 'form'> & {
     account: Account
   },
 ): Promise<string[]> {
   const known = device.knownTo(account)
-  const { showsOthers, hasFormPerSlot } = kindOf(kind)
-  if (!known.length || !scope || showsOthers) return known
+  if (!known.length || !scope || kindOf(kind).showsOthers) return known
   const isSameForm = (piece: Piece) =>
-    hasFormPerSlot && slot ? piece.slot === slot : (piece.scope ?? piece.slot) === scope
+    form ? piece.form === form : (piece.scope ?? piece.slot) === scope
   const earlier = device.pieces.findLast(
     (piece) =>
       piece.kind === kind &&

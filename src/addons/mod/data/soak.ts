@@ -75,12 +75,11 @@ async function write(user: User<Change>, entryid?: number) {
     { fieldid: fieldIds.sheet, subfield: 'file', files },
   ]
   const target = targetOf(user, entryid ?? -Date.now(), edited?.seen)
-  await user.save(
-    { mark, files, data: { entry: name, action: 'write' }, slot: name, warnsAt },
-    () =>
-      edited
-        ? editEntry(qx, target, { fields, values })
-        : addEntry(qx, target, { fields, values }, 0),
+  const data: Change = { entry: name, action: 'write' }
+  await user.save({ mark, files, data, slot: name, form: `${target.entryid}`, warnsAt }, () =>
+    edited
+      ? editEntry(qx, target, { fields, values })
+      : addEntry(qx, target, { fields, values }, 0),
   )
 }
 
@@ -93,12 +92,10 @@ async function remove(user: User<Change>, entry: Entry) {
   let deleting: Promise<void> | undefined
   const run = () => (deleting ??= deleteEntry(user.qx, target))
   const data: Change = { entry: name, action: 'delete', entryid: entry.id }
+  const form = `${entry.id}`
+  const deletion = { mark: user.mark(), isUnmarked: true, data, slot: form, form, scope: name }
   await Promise.all([
-    entry.id > 0 &&
-      user.save(
-        { mark: user.mark(), isUnmarked: true, data, slot: `${entry.id}`, scope: name, warnsAt },
-        run,
-      ),
+    entry.id > 0 && user.save({ ...deletion, warnsAt }, run),
     user.discard(name, run),
     user.discard(`approval of ${name}`, run),
   ])
@@ -114,6 +111,7 @@ async function toggleApproval(user: User<Change>, entry: Entry) {
       data,
       slot: `approval of ${name}`,
       scope: name,
+      form: `${entry.id}`,
       warnsAt,
     },
     () => approveEntry(user.qx, targetOf(user, entry.id, entry.seen), !entry.approved),

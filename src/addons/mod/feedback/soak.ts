@@ -18,6 +18,7 @@ const pages: SoakKind<Data> = {
   accounts: ['student'],
   writes: ['mod_feedback_process_page'],
   optional: ['mod_feedback_get_last_completed', 'mod_feedback_get_current_completed_tmp'],
+  needsFirstLook: true,
   stores: [qxaModFeedbackResponsesStore],
   conflicts: ['qxa.mod_feedback.this_feedback_is_already_submitted'],
   isOnceOnly: true,

@@ -41,6 +41,7 @@ const retakes: SoakKind<Data> = {
   name: 'lesson',
   accounts: ['student'],
   writes: ['mod_lesson_process_page', 'mod_lesson_finish_attempt'],
+  needsFirstLook: true,
   stores: [qxaModLessonPageAttemptsStore, qxaModLessonRetakesStore],
   conflicts: ['qxa.mod_lesson.warningretakefinished'],
 
@@ -110,7 +111,7 @@ async function play(user: User<Data>, retake: Retake, startPage?: number) {
       attempts.has({ lessonid, pageid: page.id, timemodified: siteTime(qx) }),
     )
     const word = mark()
-    const answer = `${random.chance(0.75) ? 'right' : 'wrong'} ${word}`
+    const answer = `${random.chance(0.6) ? 'right' : 'wrong'} ${word}`
     const submit = async () => {
       pageId = (await retake.processPage({ ...data, page }, { answer })).newpageid
     }

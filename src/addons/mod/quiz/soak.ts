@@ -31,7 +31,6 @@ const attempts: SoakKind<Data> = {
     'qxa.mod_quiz.warningdatadiscarded',
     'qxa.mod_quiz.warningdatadiscardedfromfinished',
   ],
-  hasFormPerSlot: true,
 
   arrange(_state, random) {
     const answers = [{ text: 'Vienna', fraction: 1 }]
@@ -117,7 +116,8 @@ async function play(user: User<Data>, session: AttemptSession) {
     const name = Object.keys(fields).find((each) => each.endsWith('_answer')) ?? ''
     let isSubmitted = false
     const answer = (how: 'saveAttempt' | 'processAttempt') => {
-      const work = { mark: mark(), data: { attemptid, slot }, slot: `${attemptid}#${slot}` }
+      const form = `${attemptid}#${slot}`
+      const work = { mark: mark(), data: { attemptid, slot }, slot: form, form }
       return save({ ...work, ...place }, async () => {
         await session[how](session.pickAnswers({ ...fields, [name]: work.mark }))
         // Once the page is submitted, the player drops an auto-save that is still on its way.

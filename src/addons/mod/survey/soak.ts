@@ -33,6 +33,20 @@ const surveys: SoakKind<{ surveyid: number }> = {
     }
   },
 
+  /** The user answers on another device, but not after this one: the site does not tell whose answers it has. */
+  async elsewhere({ random, mark: newMark, pieces, signIn, write }, state) {
+    const writer = await signIn(random.pick(['student', 'teacher']))
+    if (pieces.some(({ userid }) => userid === writer.userid)) return
+    const [{ id: surveyid }] = state.surveys
+    const mark = newMark()
+    const slot = `${surveyid}#${writer.userid}`
+    const warnsAt = { component: '', id: '' }
+    const answers = [{ key: textKey, value: mark }]
+    await write(writer, { mark, data: { surveyid }, slot, warnsAt }, () =>
+      writer.call('mod_survey_submit_answers', { surveyid, answers }),
+    )
+  },
+
   find: ({ mark, userid, data }, state) =>
     state.surveys.filter(
       ({ id, answers }) => id === data.surveyid && answers[userid]?.[textKey] === mark,
