@@ -55,7 +55,9 @@ test.each(modes)('two windows save what each has answered %s', async (_, isOffli
 test('a newer answer on the site gives way only to a user who knows of it', async () => {
   const [first, second] = [await openWindow(), await openWindow()]
   await first.save({ [text]: 'blue' })
-  await expect(second.save({ [text]: 'red', [choice]: '0' })).rejects.toThrow(/Questions: 2$/)
+  await expect(second.save({ [text]: 'red', [choice]: '0' })).rejects.toMatchObject({
+    error: { message: expect.stringMatching(/Questions: 2$/) },
+  })
   await second.save()
   expect(await answersOnSite()).toEqual(['0', 'blue'])
   await second.save({ [text]: 'green' })
