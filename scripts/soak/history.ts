@@ -173,8 +173,8 @@ export class History {
     const { late: isLate = false } = fault
     if (id && !fault.refuse && (!fault.status || isLate)) {
       const parameters = JSON.stringify(request.parameters)
-      const isUnseen = this.#trouble?.effect === 'database overloaded'
-      this.#handled.push({ id, parameters, isLate, isUnseen })
+      const isOverloaded = this.#trouble?.effect === 'database overloaded'
+      this.#handled.push({ id, parameters, isLate, isOverloaded })
     }
     const isHeldUp = this.#plan.isSlow && this.#isWrite(request) && this.#delays.chance(0.25)
     // Not with a fault: after a restart, the device would look for the write before it has arrived.

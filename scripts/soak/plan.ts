@@ -115,6 +115,7 @@ function makeTrouble(random: Random, action: Step['action']): Trouble {
     return { effect, target: 'upload', after: 0, lasts: random.chance(0.5) }
   }
   if (effect === 'database down' || effect === 'database overloaded') {
+    // Some work makes two requests in a step, other work twenty.
     return { effect, target: 'any', after: random.pick([0, 0, 1, 3, 6, 10]), lasts: true }
   }
   if (effect === 'restart before a write to the storage') {

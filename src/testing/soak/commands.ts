@@ -151,10 +151,10 @@ export class SoakCommands implements Commands {
     const { functionsOff } = (state as SiteState).settings
     const wasBlind = (piece: Piece) => {
       const { optional = [], needsFirstLook = false } = kindOf(piece.kind)
-      const wasUnseen = ({ isUnseen, parameters }: HandledCall) =>
-        isUnseen && parameters.includes(sentTextOf(piece))
       const isMissing = (name: string) => functionsOff.includes(name)
-      return optional.some(isMissing) || (needsFirstLook && calls.some(wasUnseen))
+      const hasFailed = ({ isOverloaded, parameters }: HandledCall) =>
+        isOverloaded && parameters.includes(sentTextOf(piece))
+      return optional.some(isMissing) || (needsFirstLook && calls.some(hasFailed))
     }
     return judge({
       pieces,

@@ -188,7 +188,8 @@ async function start() {
   const underWay = followCalls(qx)
   qx.$qxNavigation.go = async () => true
   Object.assign(qx.$qxUtil, { showConfirm: async () => {} })
-  await Promise.all([qx.$qxApp.ready(), qx.$qxLang.start()])
+  // As `main.ts` does: without the page server's clock, `siteTime` would be as wrong as the device's.
+  await Promise.all([qx.$qxApp.ready(), qx.$qxLang.start(), qx.$qxWS.measurePageServer()])
   if (sabotage === 'false-conflicts') reportFalseConflicts(qx)
   device.onStarted(new SoakCommands(qx, device, underWay))
 }

@@ -138,10 +138,7 @@ export interface Work<Data = unknown> {
   slot?: string
   /** Names a group of slots: somebody else's change to one may cause conflicts in all. Default: the slot. */
   scope?: string
-  /**
-   * Names the form that a waiting version opens in. It hides what the site has there, but not in the scope's
-   * other forms. Default: one for the scope.
-   */
+  /** Names the form, if the scope has several. A waiting version hides only in its own form what the site has. */
   form?: string
   /**
    * The plain text, if other pieces may read the same, so that `find` returns the same records for all of

@@ -27,8 +27,8 @@ export interface HandledCall {
   parameters: string
   /** The site was too slow, so the application got a gateway's answer. */
   isLate: boolean
-  /** The site's database was overloaded, so the look before the call may have failed. */
-  isUnseen: boolean
+  /** The site's database was overloaded, so the look-up before the call may have failed. */
+  isOverloaded: boolean
 }
 
 /** A line of the printed history. */
