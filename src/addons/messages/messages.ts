@@ -323,7 +323,7 @@ export class Messages {
     return reported ? true : Promise.reject()
   }
 
-  /** Rejects when messaging is off; otherwise resolves. Always asks the site: its report may be old. */
+  /** Like `_isMessagingEnabled`, but if the site reports that messaging is on, a call checks that, too. */
   async isMessagingEnabledForSite(siteId?: string): Promise<void> {
     const site = await this.#site(siteId)
     if (!site.canUseAdvancedFeature('messaging')) return Promise.reject()

@@ -2,7 +2,10 @@ import { ignore, isProgrammingError, logFailure } from '@/kernel/log'
 import { isEmpty } from './records'
 import { ReadableError, Refusal, SiteFault } from './refusal'
 
-/** How a write to a site fails: refused by the site itself (`wserror`), or for any other reason. */
+/**
+ * How a write to a site fails: refused (`wserror`), by the site or by the device after a conflict, or for any other
+ * reason.
+ */
 export interface WriteFailure {
   /** The failure as it came: a `Refusal`, a text, or nothing when the site refused without a message. */
   error?: unknown
@@ -15,8 +18,8 @@ export interface WriteFailure {
 }
 
 /**
- * Whether the site itself refused a request. Work is given up only after the refusal of a write, so only what is
- * known to be a refusal counts.
+ * Whether a request was refused. Work is given up after the refusal of a write, so of the kinds of `Refusal` only
+ * "refused" counts.
  */
 export function isRefusal(failure: unknown): boolean {
   return isWriteFailure(failure) ? failure.wserror : findRefusal(failure)?.kind === 'refused'

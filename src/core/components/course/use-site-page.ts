@@ -3,7 +3,10 @@ import type { Services } from '@/kernel/services'
 import { useServices } from '@/kernel/vue'
 import { useAttention } from '@/core/ui/attention'
 
-/** The activities that were opened on the site, by their `component`, also by a player that has closed since. */
+/**
+ * The components of the activities whose pages were opened on the site, also by a player that has closed since.
+ * `undefined` stands for activities of types that the application does not know.
+ */
 const opened = new Set<string | undefined>()
 
 /**

@@ -16,7 +16,7 @@ import type { AnswerOptions, CallParams, ErrorMarker, UploadedFile } from '../ty
 export type Failure =
   /** The language key of one of our own texts. */
   | { failureKey: string }
-  /** The site's "no", its own fault, an error marker, or a message that says nothing about what was sent. */
+  /** The site's "no", a fault that it names by a code, an error marker, or a message without a code. */
   | { failure: Refusal | SiteFault | ErrorMarker | string }
 
 export type Outcome<T = unknown> = { answer: T } | Failure
@@ -110,7 +110,7 @@ function hasShape(answer: unknown, shape: AnswerShape | 'object'): boolean {
 function explainException(answer: ErrorAnswer, params: CallParams): Failure {
   const { exception, errorcode = '', message = '' } = answer
   if (exception === undefined) return { failure: `Error. ${message}` }
-  // The site names an error code for what it refuses. A gateway, or a fault in the site, has none.
+  // The site names what it refuses by an error code. Messages of a gateway have none, nor have most faults of the site.
   if (!errorcode) return message ? { failure: message } : noConnection
   if (errorcode === 'dmlwriteexception' && hasUnicodeData(params)) {
     return { failure: qxCoreUnicodeNotSupported }

@@ -7,8 +7,9 @@ import { settleAll } from '@/core/util/promises'
 import { ReadableError } from '@/core/util/refusal'
 
 /**
- * Why the download of a whole course leaves a module out on purpose, such as a timed quiz, whose clock would start.
- * The message is for the user.
+ * Why a module is left out on purpose, in words for the user. The download of a whole course leaves out timed quizzes,
+ * whose clock would start; a single download fails with it if the quiz cannot be attempted, and a synchronisation if a
+ * lesson asks for a password.
  */
 export class LeftOut extends ReadableError {}
 

@@ -39,8 +39,8 @@ export interface OnceOnly<A extends Answer, V, P = void, M = unknown> extends Wo
   send(prepared: P): Promise<A>
   /**
    * Looks for a version of the work on the site, without the cache, and resolves with everything that may be
-   * it. The mark is missing if the site could not be read: then leave out what cannot be recognised without
-   * it. Times of the device are of no use here, as its clock may be wrong.
+   * it. The mark is missing if the site has refused to show what it has: then leave out what cannot be
+   * recognised without it. Times of the device are of no use here, as its clock may be wrong.
    */
   findSent(version: V, mark?: M | Mark): Promise<A[]>
   /** Called in place of `send` when an earlier version has arrived. Without `amend`, the site gets both. */
@@ -49,7 +49,7 @@ export interface OnceOnly<A extends Answer, V, P = void, M = unknown> extends Wo
 
 interface Search<A, V> {
   attempt: SendAttempt<A, V>
-  /** Absent when the site could not be searched. */
+  /** Absent when the site has refused the search. */
   found?: A[]
 }
 
