@@ -53,6 +53,7 @@ import { sharedFiles } from '@/core/components/sharedfiles'
 import { sideMenu } from '@/core/components/sidemenu'
 import { textViewer } from '@/core/components/textviewer'
 import { user } from '@/core/components/user'
+import { offeredConstants } from '@/offered/by-name'
 
 /** Everything that the application is made of. */
 export const modules: Module[] = [
@@ -108,6 +109,7 @@ export const modules: Module[] = [
   survey,
   url,
   wiki,
+  offeredConstants,
   remoteAddons,
   remoteStyles,
 ]

@@ -1,11 +1,14 @@
 // The public API that remote add-ons import as "kelvra-client". Keep these names stable.
 
-import { defineAsyncComponent } from 'vue'
-
 export { useView } from '@/kernel/navigation/view'
 export { useServices } from '@/kernel/vue'
+export { default as QxComments } from '@/core/components/comments/ui/QxComments.vue'
 export { useModuleScreen } from '@/core/components/course/module-downloads'
 export { default as QxAttachments } from '@/core/components/fileuploader/ui/QxAttachments.vue'
+export { default as QxUserLink } from '@/core/components/user/ui/QxUserLink.vue'
+export { default as QxUserProfileField } from '@/core/components/user/ui/QxUserProfileField.vue'
+export * from '@/core/constants'
+export * from '@/core/events'
 export { default as QxSitePicker } from '@/core/ui/accounts/QxSitePicker.vue'
 export { default as QxMultipleSelect } from '@/core/ui/controls/QxMultipleSelect.vue'
 export { default as QxSearchbox } from '@/core/ui/controls/QxSearchbox.vue'
@@ -14,9 +17,11 @@ export { default as QxRichTextEditor } from '@/core/ui/editor/QxRichTextEditor.v
 export { default as QxExternalImage } from '@/core/ui/external-content/QxExternalImage.vue'
 export { default as QxFile } from '@/core/ui/files/QxFile.vue'
 export { default as QxLocalFile } from '@/core/ui/files/QxLocalFile.vue'
+export { useFilters } from '@/core/ui/filters'
 export { default as QxFormatText } from '@/core/ui/format-text/QxFormatText.vue'
 export * from '@/core/ui/forms'
 export { default as QxIframe } from '@/core/ui/frames/QxFrame.vue'
+export { default as QxImageViewer } from '@/core/ui/image-viewer/QxImageLink.vue'
 export { default as QxLink } from '@/core/ui/links/QxLink.vue'
 export { default as QxContextMenu } from '@/core/ui/menus/QxContextMenu.vue'
 export { default as QxContextMenuItem } from '@/core/ui/menus/QxContextMenuItem.vue'
@@ -32,7 +37,3 @@ export { default as QxChrono } from '@/core/ui/status/QxChrono.vue'
 export { default as QxCompletion } from '@/core/ui/status/QxCompletion.vue'
 export { default as QxProgressBar } from '@/core/ui/status/QxProgressBar.vue'
 export { default as QxTimer } from '@/core/ui/status/QxTimer.vue'
-
-export const QxImageViewer = defineAsyncComponent(
-  () => import('@/core/ui/image-viewer/QxImageViewer.vue'),
-)

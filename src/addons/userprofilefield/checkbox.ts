@@ -4,7 +4,7 @@ import { FieldType } from './field'
 
 export class CheckboxType extends FieldType {
   readonly type = 'checkbox'
-  protected readonly component = defineAsyncComponent(() => import('./ui/CheckboxField.vue'))
+  readonly component = defineAsyncComponent(() => import('./ui/CheckboxField.vue'))
 
   protected toValue(model: FieldModel, name: string) {
     return model[name] === undefined ? undefined : Number(!!model[name])

@@ -36,7 +36,7 @@ export function formatStoredDate(value: ProfileField['value'], withTime: string)
 
 export class DatetimeType extends FieldType {
   readonly type = 'datetime'
-  protected readonly component = defineAsyncComponent(() => import('./ui/DatetimeField.vue'))
+  readonly component = defineAsyncComponent(() => import('./ui/DatetimeField.vue'))
 
   /** The date that the user has entered, in seconds since 1970. */
   protected toValue(model: FieldModel, name: string, field: ProfileField) {

@@ -11,15 +11,15 @@ import type { ProfileField } from '@/core/components/user/wire'
 /** What the field types share. Each only says how the form's values become the one that the site gets. */
 export abstract class FieldType implements ProfileFieldHandler {
   abstract readonly type: string
-  protected abstract readonly component: Component
+  abstract readonly component: Component
 
   constructor(protected readonly qx: Services) {}
 
   /** The value that the site gets; undefined when there is nothing to send. */
   protected abstract toValue(model: FieldModel, name: string, field: ProfileField): unknown
 
-  getComponent(): Component {
-    return this.component
+  getDirectiveName(): string {
+    return `qxa-user-profile-field-${this.type}`
   }
 
   async getData(

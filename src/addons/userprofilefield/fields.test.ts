@@ -2,7 +2,7 @@ import { h, reactive } from 'vue'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import type { Services } from '@/kernel/services'
-import type { FieldModel } from '@/core/components/user/fields'
+import type { FieldModel, ProfileFieldProps } from '@/core/components/user/fields'
 import QxUserProfileField from '@/core/components/user/ui/QxUserProfileField.vue'
 import type { ProfileField } from '@/core/components/user/wire'
 import { bootForTest } from '@/testing/boot'
@@ -74,9 +74,20 @@ test('the years of a date field limit its input', () => {
   })
 })
 
+test('a field of an add-on is drawn by the component that its handler names', () => {
+  const { $qxUserProfileFieldsDelegate: types } = qx
+  types.registerHandler('test', 'stars', { getDirectiveName: () => 'test-stars' })
+  types.components.set('test-stars', ({ field }: ProfileFieldProps) =>
+    h('p', `${field.value} stars`),
+  )
+  const field = { type: 'stars', name: 'Rating', value: '3' }
+  const host = mountForTest(qx, () => h(QxUserProfileField, { field, signup: true }))
+  expect(host.textContent).toBe('3 stars')
+})
+
 test("a type without its own data sends the model's value; an unknown type sends nothing", async () => {
   const { $qxUserProfileFieldsDelegate: types } = qx
-  types.registerHandler('test', 'stars', { getComponent: () => ({}) })
+  types.registerHandler('test', 'stars', { getDirectiveName: () => '' })
   const fields = [
     { type: 'stars', shortname: 'a' },
     { type: 'stars', shortname: 'empty' },

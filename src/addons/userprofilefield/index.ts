@@ -12,7 +12,11 @@ function fieldType(type: string, service: string, Handler: ServiceClass<FieldTyp
   return {
     name: `qx.addons.userprofilefield_${type}`,
     services: { [service]: Handler },
-    configure: (qx) => qx.$qxUserProfileFieldsDelegate.registerHandler(addon, type, service),
+    configure({ $qxInjector: injector, $qxUserProfileFieldsDelegate: types }) {
+      const handler = injector.get(service) as FieldType
+      types.registerHandler(addon, type, handler)
+      types.components.set(handler.getDirectiveName(), handler.component)
+    },
   }
 }
 

@@ -4,7 +4,7 @@ import { FieldType } from './field'
 
 export class MenuType extends FieldType {
   readonly type = 'menu'
-  protected readonly component = defineAsyncComponent(() => import('./ui/MenuField.vue'))
+  readonly component = defineAsyncComponent(() => import('./ui/MenuField.vue'))
 
   protected toValue(model: FieldModel, name: string) {
     return model[name] || undefined

@@ -5,7 +5,7 @@ import { FieldType } from './field'
 
 export class TextType extends FieldType {
   readonly type = 'text'
-  protected readonly component = defineAsyncComponent(() => import('./ui/TextField.vue'))
+  readonly component = defineAsyncComponent(() => import('./ui/TextField.vue'))
 
   /** The text, which is always sent, also for a field that the form did not ask for. */
   protected toValue(model: FieldModel, name: string) {

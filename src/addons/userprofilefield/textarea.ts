@@ -11,7 +11,7 @@ export interface FormattedText {
 
 export class TextareaType extends FieldType {
   readonly type = 'textarea'
-  protected readonly component = defineAsyncComponent(() => import('./ui/TextareaField.vue'))
+  readonly component = defineAsyncComponent(() => import('./ui/TextareaField.vue'))
 
   protected async toValue(model: FieldModel, name: string) {
     if (!model[name]) return undefined

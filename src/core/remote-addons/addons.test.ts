@@ -3,7 +3,7 @@ import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import type { Services } from '@/kernel/services'
 import type { QuizRecord } from '@/addons/mod/quiz/wire'
-import { qxCoreEventRemoteAddonsLoaded, qxCoreEventSiteBack } from '@/core/events'
+import { qxCoreEventLogin, qxCoreEventRemoteAddonsLoaded, qxCoreEventSiteBack } from '@/core/events'
 import { bootForTest } from '@/testing/boot'
 import { mountForTest } from '@/testing/mount'
 import { openPracticeSite, type PracticeSite } from '@/testing/practice-site'
@@ -100,6 +100,17 @@ test('an add-on of the site brings its menu entry, screen, texts, styles, downlo
   const data = {}
   await rules.getFixedPreflightData(['quizaccess_pondwatch'], {} as QuizRecord, undefined, data)
   expect(data).toEqual({ pondcount: 1 })
+})
+
+test('an add-on imports constants, or looks them up by name', async () => {
+  const script = `import { qxCoreEventLogin } from 'kelvra-client'
+    ran.push(qxCoreEventLogin)`
+  await offer({ curious: { script } })
+  const qx = start()
+  await signInAndLoad(qx)
+  expect(ran).toEqual([qxCoreEventLogin, 'curious'])
+  expect(qx.$qxAddonManager.get('qxCoreEventLogin')).toBe(qxCoreEventLogin)
+  expect(qx.$qxAddonManager.get('qxaCalendarDefaultNotifTime')).toBe(60)
 })
 
 test('an add-on loads after its dependencies, or not at all', async () => {

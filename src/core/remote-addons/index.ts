@@ -33,7 +33,7 @@ export class AddonManager {
     this.#loading = new AddonLoading(qx)
   }
 
-  /** A service that may be missing. */
+  /** A service that may be missing, or a constant. */
   get<K extends ServiceName>(name: K): Services[K] | undefined
   get<T>(name: string): T | undefined
   get(name: string): unknown {

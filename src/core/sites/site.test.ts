@@ -67,6 +67,14 @@ test.each([
   expect(makeSite().fixPluginfileURL(url).includes('token=secret')).toBe(isSent)
 })
 
+test('an add-on gets the address of a file with the token that it gives', async () => {
+  const file = `${(await signIn(qx)).getURL()}/pluginfile.php/1/a.png`
+  expect(qx.$qxUtil.fixPluginfileURL(file, 'T')).toContain(
+    '/webservice/pluginfile.php/1/a.png?token=T',
+  )
+  expect(qx.$qxUtil.fixPluginfileURL(file)).toBe('')
+})
+
 test('reads its settings, or the one that is asked for', async () => {
   const site = await signIn(qx)
   expect(await site.getConfig()).toMatchObject({ numsections: '1', newsitems: '3' })

@@ -322,11 +322,11 @@ export class Site {
   }
 
   /** The address at which a file of this site can be downloaded; other addresses stay. */
-  fixPluginfileURL(url: string | undefined): string {
+  fixPluginfileURL(url: string | undefined, token = this.#token): string {
     const known = new Set([this.#url, this.#infos?.siteurl ?? ''])
     const own = [...known].filter((address) => url && isWithinSite(url, address))
     const secure = own.find((address) => address.startsWith('https:'))
-    return fixPluginfileURL(url, this.#token, secure ?? own[0] ?? this.#url)
+    return fixPluginfileURL(url, token, secure ?? own[0] ?? this.#url)
   }
 
   /** Whether an address is a page of this site. */

@@ -81,6 +81,9 @@ export class Utilities {
     limitedThreshold?: number,
   ) => confirmDownloadSize(this.qx, size, message, unknownSizeMessage, threshold, limitedThreshold)
   readonly executeOrderedPromises = (steps: OrderedStep[]) => executeOrderedPromises(this.qx, steps)
+  /** The address of a file of the current site, with the token. */
+  readonly fixPluginfileURL = (url?: string, token = '') =>
+    this.qx.$qxSite.fixPluginfileURL(url, token)
   readonly focusElement = (element: HTMLElement) => input.focusElement(this.qx, element)
   readonly getCountryList = () => getCountryList(this.qx)
   readonly getCountryName = (code: string) => getCountryName(this.qx, code)
@@ -150,7 +153,6 @@ export class Utilities {
   readonly isThemeImageUrl = urls.isThemeImageUrl
   readonly isGravatarUrl = urls.isGravatarUrl
   readonly isDownloadableUrl = urls.isDownloadableUrl
-  readonly fixPluginfileURL = urls.fixPluginfileURL
   readonly extractUrlParams = urls.extractUrlParams
   readonly removeUrlParams = urls.removeUrlParams
   readonly formatTree = formatTree

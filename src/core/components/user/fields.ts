@@ -25,8 +25,8 @@ export interface ProfileFieldProps {
 
 /** Shows and edits the custom profile fields of one type. */
 export interface ProfileFieldHandler extends Handler {
-  /** A component that takes `ProfileFieldProps`. */
-  getComponent(field: ProfileField, signup: boolean, registerAuth?: string): Component
+  /** Which of the registry's `components` draws the field. */
+  getDirectiveName(field: ProfileField, signup: boolean, registerAuth?: string): string
   /**
    * What to send, or nothing if there is no value. Without this method, the model's value is sent as it is.
    */
@@ -43,6 +43,8 @@ const typeOf = (field: ProfileField) => field.type || field.datatype || ''
 /** The types of custom profile fields. */
 export class UserProfileFieldsDelegate extends HandlerRegistry<ProfileFieldHandler> {
   protected override readonly kind = 'user profile field handler'
+  /** The components that draw fields, by name. They take `ProfileFieldProps`. Remote add-ons add theirs. */
+  readonly components = new Map<string, Component>()
 
   /** Answers false, and keeps the first handler, when the type is taken. */
   registerHandler(
@@ -62,12 +64,12 @@ export class UserProfileFieldsDelegate extends HandlerRegistry<ProfileFieldHandl
     return signup ? this.getRegistered(typeOf(field)) : this.get(typeOf(field))
   }
 
-  getComponentForField(
+  getDirectiveForField(
     field: ProfileField,
     signup = false,
     registerAuth?: string,
-  ): Component | undefined {
-    return this.getHandlerInstance(field, signup)?.getComponent(field, signup, registerAuth)
+  ): string | undefined {
+    return this.getHandlerInstance(field, signup)?.getDirectiveName(field, signup, registerAuth)
   }
 
   /** The name of a field's value, in a form's model and on the wire. */

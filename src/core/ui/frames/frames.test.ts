@@ -92,7 +92,7 @@ function show(src: string) {
   const hear = ({ data }: MessageEvent) => Array.isArray(data) && reports.push(data)
   addEventListener('message', hear)
   onTestFinished(() => removeEventListener('message', hear))
-  const root = mountForTest(qx, () => h(QxFrame, { src, title: 'Page', height: 500 }))
+  const root = mountForTest(qx, () => h(QxFrame, { src, title: 'Page', iframeHeight: 500 }))
   const next = () =>
     vi.waitFor(() => {
       expect(reports).not.toEqual([])
@@ -118,6 +118,15 @@ test('a downloaded page comes with its files and reaches nothing of the applicat
     'storage',
     'cookies',
   ])
+})
+
+test('a frame has the size that it is given, also below the usual one of an iframe', async () => {
+  const src = await addressOf(`${folder}/notes.txt`)
+  mountForTest(qx, () => h(QxFrame, { src, title: 'Low', iframeWidth: '200px', iframeHeight: 80 }))
+  const frame = page.getByTitle('Low')
+  await expect.element(frame).toBeVisible()
+  const { width, height } = frame.element().getBoundingClientRect()
+  expect([width, height]).toEqual([200, 80])
 })
 
 test('a downloaded page needs nothing from the server, which may be out of reach', async () => {

@@ -1,8 +1,11 @@
+import { h } from 'vue'
 import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import '@/theme/theme.css'
 import { openApplication } from '@/testing/application'
 import { bootForTest } from '@/testing/boot'
+import { mountForTest } from '@/testing/mount'
+import QxImageLink from './QxImageLink.vue'
 import { confine, measureFingers, unzoomed, zoomAt } from './zoom'
 
 test('what lies under the fingers follows them', () => {
@@ -27,6 +30,17 @@ test('an image is moved no further than to its edge', () => {
   ]
   const moved = { scale: 2, x: -500, y: 30 }
   expect(confine(moved, image, area)).toEqual({ scale: 2, x: -40, y: 0 })
+})
+
+test('a thumbnail opens its image once, by double click or by key', async () => {
+  const qx = bootForTest()
+  const { dialogs } = qx.$qxOverlays
+  mountForTest(qx, () => h(QxImageLink, { img: 'pond.png' }, () => 'Pond'))
+  await page.getByText('Pond').dblClick()
+  expect([...dialogs.values()]).toMatchObject([{ props: { image: { url: 'pond.png' } } }])
+  dialogs.clear()
+  await userEvent.keyboard(' ')
+  expect(dialogs.size).toBe(1)
 })
 
 test('an image opens on the whole window until the user goes back or elsewhere', async () => {
