@@ -15,6 +15,8 @@ export interface PickerSection {
 }
 
 export interface SubwikiList {
+  /** The site's answer that the list was built from. */
+  subwikis: Subwiki[]
   sections: PickerSection[]
   /** The subwiki for a screen whose parameters name none. */
   selected?: SubwikiIds

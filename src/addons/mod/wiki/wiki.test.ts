@@ -113,6 +113,25 @@ test('the first page creates the subwiki of its user', async () => {
   await see(/Iodine/)
 })
 
+test("a classmate's first page opens their notebook to others, and one's own stays the default", async () => {
+  const choose = async (name: string) => {
+    await button('Choose a group or user').click()
+    await button(name).click()
+  }
+  await app.openActivity(modules.notebook)
+  await choose('Oliver Grant')
+  await see(/Iodine/)
+  const { subwikis } = await practiceSite.state()
+  const theirs = { id: 99, title: 'My notes', content: 'Moss', version: 1, timemodified: 1 }
+  const created = { id: 9, wikiid: notebook.wikiid, groupid: 1, userid: 7, pages: [theirs] }
+  await practiceSite.change({ subwikis: [...subwikis, created] })
+  await app.qx.$qxaModWiki.newPageOnline('My notes', 'Onion skin', notebook)
+  await choose('Tomás Rivera')
+  await see('Moss')
+  await app.openActivity(modules.notebook)
+  await see('Onion skin')
+})
+
 test.each([
   ['edited', modules.diary, 'Edit', true],
   ['written offline', modules.notebook, 'Create page', false],

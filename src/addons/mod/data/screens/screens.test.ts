@@ -449,6 +449,18 @@ test('quick clicks lead from entry to entry, since the button stays', async () =
   expect(button('Next').element()).toBe(next)
 })
 
+test('"Next" outlasts a lost list and a look at a group without entries', async () => {
+  await practiceSite.fault({ on: 'mod_data_get_entries', status: 503, times: 1 })
+  await follow(`view.php?d=1&rid=${frog}`)
+  await expect.element(button('Next')).toBeVisible()
+  const body = { entries: [], totalcount: 0, warnings: [] }
+  await practiceSite.fault({ on: 'mod_data_get_entries', status: 200, body })
+  await page.getByLabelText('Visible groups').selectOptions('Meadow team')
+  await inDialog('OK').click()
+  await button('Next').click()
+  await see('The old one by the gate.')
+})
+
 test('"Next" takes the picture and the number of comments away at once', async () => {
   await follow(`view.php?d=1&rid=${frog}`)
   await expect.element(page.getByAltText('A frog on the bank')).toBeVisible()

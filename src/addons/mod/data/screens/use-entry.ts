@@ -1,5 +1,4 @@
-import { computed, ref, shallowRef } from 'vue'
-import { Latest } from '@/kernel/latest'
+import { computed, ref, shallowReactive } from 'vue'
 import { ignore } from '@/kernel/log'
 import { useView } from '@/kernel/navigation/view'
 import { useServices } from '@/kernel/vue'
@@ -31,10 +30,9 @@ export function useEntry() {
   const view = useView<DataParams>()
   const { module, courseid, entryid, page, group: groupid = 0 } = view.params
   const group = ref(groupid)
-  /** The ids of the group's entries. Only the arrows wait for them, since a long list takes many reads. */
-  const ids = shallowRef<number[]>([])
-  const latestListing = new Latest()
   let wanted: Wanted = { groupid, entryid, page }
+  /** The entry on screen, which stays there when another one cannot be loaded. */
+  let shown = wanted
   let isDeleted = false
 
   const invalidate = () =>
@@ -63,32 +61,31 @@ export function useEntry() {
       readGroups(qx, found, access, asked.groupid),
       readFields(qx, found.id),
     ])
-    const listing = listEntries(found.id, groupid)
-    listing.catch(ignore('list the entries'))
+    // The ids of the group's entries. They are part of the data, so a failed load keeps the old ones. Only the
+    // arrows wait for them, since a long list takes many reads.
+    const list: { ids: number[] } = shallowReactive({ ids: screen.data.value?.list.ids ?? [] })
+    const readList = async () => {
+      const entries = await databases.fetchAllEntries(found.id, groupid)
+      return (list.ids = entries.map(({ id }) => id))
+    }
+    const listing = readList()
+    listing.catch(readList).catch(ignore('list the entries'))
     const id = (asked.page ? (await listing)[asked.page - 1] : asked.entryid) ?? 0
     if (!id) return qx.$qxLang.translateAndReject('qxa.mod_data.norecords')
     const { entry, hasWaiting } = await readEntry(qx, found, fields, id)
     if (wanted === asked) {
-      wanted = { groupid, entryid: id }
+      wanted = shown = { groupid, entryid: id }
       group.value = groupid
     }
     const entryView = { courseId: courseid, database: found, access, fields, gotoEntry, gotoEditor }
     const rendered = renderEntry(qx, entryView, entry)
-    return { database: found, groupInfo, entry, hasWaiting, rendered }
-  }
-
-  async function listEntries(dataId: number, groupid: number): Promise<number[]> {
-    const isLatest = latestListing.begin()
-    const listed = (await databases.fetchAllEntries(dataId, groupid)).map(({ id }) => id)
-    if (isLatest()) ids.value = listed
-    return listed
+    return { database: found, groupInfo, entry, hasWaiting, rendered, list }
   }
 
   async function show(next: Wanted): Promise<boolean> {
-    const before = wanted
     wanted = next
     const isLoaded = await screen.reload()
-    if (!isLoaded && wanted === next) wanted = before
+    if (!isLoaded && wanted === next) wanted = shown
     return isLoaded
   }
 
@@ -106,7 +103,7 @@ export function useEntry() {
     if (!isOwn || !wanted.entryid || !ids.includes(wanted.entryid)) return
     isDeleted = !!deleted
     if (isDeleted) return leaveIfDeleted()
-    wanted = { ...wanted, entryid: ids[0] }
+    wanted = shown = { ...wanted, entryid: ids[0] }
     void screen.loadWith(readAnew)
   }
 
@@ -124,6 +121,8 @@ export function useEntry() {
   )
 
   const chooseGroup = (id: number) => show({ groupid: id, page: 1 })
-  const neighbours = computed(() => findNeighbours(ids.value, screen.data.value?.entry.id))
+  const neighbours = computed(() =>
+    findNeighbours(screen.data.value?.list.ids ?? [], screen.data.value?.entry.id),
+  )
   return { ...screen, module, group, neighbours, gotoEntry, chooseGroup }
 }

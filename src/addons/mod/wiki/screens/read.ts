@@ -1,5 +1,6 @@
 import type { Services } from '@/kernel/services'
 import type { Reading } from '@/core/components/course/activity/service'
+import { isSameJson } from '@/core/util/records'
 import { idsOf, isSameSubwiki, type SubwikiIds } from '../ids'
 import type { WaitingPage } from '../sync/offline'
 import type { MapPage } from '../pages'
@@ -33,10 +34,13 @@ export async function readWiki(
   const how = { cache, siteId }
   const subwikis = await wikis.getSubwikis(wiki.id, how)
   if (!subwikis.length) return { sections: [], pages: [], canEdit: false }
-  const known = wikis.getSubwikiList(wiki.id, siteId)
+  const kept = wikis.getSubwikiList(wiki.id, siteId)
+  // A subwiki gets its id with its first page, which somebody else may have written since. The names and rows are
+  // then read again, but the selection stays.
+  const known = isSameJson(kept?.subwikis, subwikis) ? kept?.sections : undefined
   const unnamed = toEntries(subwikis, { groups: [], names: new Map(), translate: (key) => key })
   const selected =
-    wanted.subwiki ?? known?.selected ?? chooseDefault(unnamed, qx.$qxSite.getUserId())
+    wanted.subwiki ?? kept?.selected ?? chooseDefault(unnamed, qx.$qxSite.getUserId())
   if (!selected) return language.translateAndReject('qxa.mod_wiki.errornowikiavailable')
   const current =
     subwikis.find(({ id }) => id > 0 && id === selected.subwikiid) ??
@@ -45,10 +49,10 @@ export async function readWiki(
 
   const subwiki = idsOf(current)
   const [sections, { pages, page }] = await Promise.all([
-    known?.sections ?? readSections(qx, wiki, subwikis, siteId),
+    known ?? readSections(qx, wiki, subwikis, siteId),
     readPages(qx, wiki, subwiki, wanted, how),
   ])
-  if (!known) wikis.setSubwikiList(wiki.id, siteId, { sections, selected })
+  if (!known) wikis.setSubwikiList(wiki.id, siteId, { selected, ...kept, subwikis, sections })
   const mayEdit = page ? page.caneditpage : current.canedit
   const canEdit = !!mayEdit && wikis.isPluginEnabledForEditing()
   return { sections, subwiki, pages, page, canEdit }
