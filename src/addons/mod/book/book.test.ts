@@ -49,6 +49,29 @@ describe('on screen', () => {
     await expect.poll(getStatus).toBe('downloaded')
   })
 
+  test('an update is no view, and leaves a chapter that failed to load to the next refresh', async () => {
+    const requestsTo = async (part: string) => (await practiceSite.requests(part)).length
+    const views = () => requestsTo('mod_book_view_book')
+    await practiceSite.fault({ on: 'chapter/2/index.html', status: 404 })
+    await app.openActivity(bookId)
+    await expect.poll(views).toBe(1)
+    await button('Next').first().click()
+    await button('OK').click()
+    await practiceSite.clearFaults()
+
+    const readBefore = await requestsTo('core_course_get_contents')
+    await app.qx.$qxSite.noteChange('qxaModBook')
+    await expect.poll(() => requestsTo('core_course_get_contents')).toBeGreaterThan(readBefore)
+    await button('Info').click()
+    // The entry ignores clicks until the load has ended.
+    await expect.poll(() => button('Refresh').element().querySelector('ion-spinner')).toBeNull()
+    await expect.element(shownText(/^Put a thousand cells/)).not.toBeInTheDocument()
+    expect(await views()).toBe(1)
+    await button('Refresh').click()
+    await expect.element(shownText(/^Put a thousand cells/)).toBeVisible()
+    await expect.poll(views).toBe(2)
+  })
+
   test('a link to another chapter turns to it', async () => {
     const { files } = await practiceSite.state()
     const url = `${practiceSite.url}/mod/book/view.php?id=${bookId}&amp;chapterid=3`

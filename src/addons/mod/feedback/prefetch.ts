@@ -71,6 +71,8 @@ export class FeedbackPrefetch extends ActivityPrefetch {
         .startAttempt(id, how.siteId && accountIdOf(how.siteId))
         .catch((failure) => Promise.reject(toWriteFailure(failure).error))
       await this.noteNewAttempt(at)
+      // The site may fill a new form with the answers of the last one.
+      await this.service.getCurrentValues(id, how)
     }
     await this.service.getResumePage(id, how)
   }

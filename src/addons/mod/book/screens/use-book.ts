@@ -23,26 +23,36 @@ export function useBook() {
   const isTurning = ref(false)
   const latest = new Latest()
   let wantedId: string | undefined
+  let viewedId: string | undefined
+  let shownRefreshes = 0
 
   const activity = useContent(books, {
-    read: () => download.forReading(readBook),
+    read: (_record, refreshes) => download.forReading(() => readBook(refreshes)),
     failure: 'qx.course.errorgetmodule',
     logsView: false,
   })
 
-  function readBook(): Promise<void> {
+  function readBook(refreshes: number): Promise<void> {
     chapters.value = getTocList(module.contents)
-    const chapter = chapters.value.find(({ id }) => id === wantedId) ?? chapters.value.at(0)
-    return showChapter(chapter?.id ?? '')
+    const isUpdate = refreshes === shownRefreshes && !isTurning.value
+    shownRefreshes = refreshes
+    // After a failed turn, `wantedId` is not what the user reads. Only a refresh tries that chapter again.
+    const soughtId = (isUpdate && shown.value?.id) || wantedId
+    const chapter = chapters.value.find(({ id }) => id === soughtId) ?? chapters.value.at(0)
+    return showChapter(chapter?.id ?? '', isUpdate)
   }
 
-  async function showChapter(id: string): Promise<void> {
+  async function showChapter(id: string, isUpdate = false): Promise<void> {
     const isLatest = latest.begin()
-    wantedId = id
+    wantedId ??= id
     try {
       const content = await books.getChapterContent(getContentsMap(module.contents), id, module.id)
       if (!isLatest()) return
       shown.value = { id, content }
+      // The site logs each view: a refresh by the user counts as one, a reload in the background does not.
+      if (isUpdate && id === viewedId) return
+      // No view is logged while offline, so an update reports it later.
+      viewedId = qx.$qxSite.isAnswering() ? id : undefined
       activity.reportView(() => books.logView(module.instance, id), !neighbours.value.next)
     } catch (error) {
       if (!isLatest()) return

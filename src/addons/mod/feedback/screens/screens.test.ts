@@ -134,6 +134,21 @@ test('a form opens although the site fails to say where its user left off', asyn
   await expect.element(field(/How many hours/)).toBeVisible()
 })
 
+test.each(['', '&gopage=1'])(
+  'a link%s to a closed form tells so and opens no question',
+  async (more) => {
+    // The index screen caches the page at which the user would go on.
+    await app.openActivity(134)
+    await expect.element(button('Answer the questions')).toBeVisible()
+    await practiceSite.change({ feedbacks: { 1: { timeclose: 1 } } })
+    await follow(`complete.php?id=134${more}`)
+    await expect.element(shownText('The feedback is not open.')).toBeVisible()
+    await button('OK').click()
+    await waitForState(app.qx, states.index)
+    await expect.element(field(/How many hours|best find/)).not.toBeInTheDocument()
+  },
+)
+
 test('a form whose questions are moved meanwhile shows the page again, with the answers', async () => {
   await app.openActivity(134)
   await button('Answer the questions').click()

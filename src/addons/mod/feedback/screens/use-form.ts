@@ -111,6 +111,8 @@ export function useForm() {
     feedbackid = feedback.id
     form.title = feedback.name || form.title
     const resumePage = form.preview ? undefined : readResumePage()
+    // A preview does not await it, so a refusal would be an unhandled rejection.
+    resumePage?.catch(ignore('find where to go on'))
     const { cansubmit, isempty } = await readAccess()
     form.preview ||= !cansubmit || isempty
     if (form.preview) form.items = toForms(await feedbacks.getItems(feedbackid), true)
@@ -119,10 +121,14 @@ export function useForm() {
     feedbacks.logView(feedbackid, true).then(checkCompletion, ignore('log the view'))
   }
 
-  /** The page where the user left off, or the first one if the site does not tell. */
-  function readResumePage(): Promise<number> {
-    const reading = feedbacks.getResumePage(feedbackid, { cache: 'fallback', siteId })
-    return reading.catch(ignore('find where to go on', () => 0))
+  /** The page where the user left off, or the first one if nobody can tell. Rejects if the site refuses. */
+  async function readResumePage(): Promise<number> {
+    const read = (cache: Reading['cache']) => feedbacks.getResumePage(feedbackid, { cache, siteId })
+    // Not "fallback": a cached answer would stand in for the refusal, such as of a closed feedback.
+    const latest = await qx.$qxSite
+      .unlessSilent(read('never'))
+      .catch((failure) => (isRefusal(failure) ? Promise.reject(failure) : undefined))
+    return latest?.data ?? read('any-age').catch(ignore('find where to go on', () => 0))
   }
 
   async function resume(resumePage?: Promise<number>) {
@@ -130,7 +136,9 @@ export function useForm() {
     releaseSync = await editing.hold(qx.$qxaModFeedbackSync, { instance: feedbackid })
     // Caches the whole form, so that the user can go on when the connection is lost halfway.
     const caching = feedbacks.getItems(feedbackid).catch(ignore('cache the form'))
-    const page = view.params.page ?? kept?.page ?? (await resumePage) ?? 0
+    // Restored answers stay on the screen, even if the site takes none any more.
+    const resumed = kept?.page ?? (await resumePage)
+    const page = view.params.page ?? resumed ?? 0
     // Loads nothing once the screen is closed: that would begin an attempt, perhaps for the next user.
     if (isDestroyed) return
     await Promise.all([loadPage(page), caching])

@@ -63,6 +63,18 @@ test('opening and downloading a form of one page submit nothing', async () => {
   expect((await practiceSite.state()).feedbacks[1].unfinished[3]).toBeDefined()
 })
 
+test('a download has the answers with which the site fills a new form', async () => {
+  const saved = { values, timemodified: timestamp() }
+  vi.spyOn(app.qx.$qxaModFeedbackSync, 'startAttempt').mockImplementation(async () => {
+    await practiceSite.change({ feedbacks: { 1: { unfinished: { 3: saved } } } })
+    return true
+  })
+  await download()
+  app.goOffline()
+  const { items } = await app.qx.$qxaModFeedbackHelper.getPageItemsWithValues(1, 0)
+  expect(items).toContainEqual(expect.objectContaining({ id: 4, rawValue: '2.5' }))
+})
+
 test('an answer that the site has escaped is shown as it was typed', async () => {
   const saved = { values: { ...values, 7: 'It&#039;s a newt' }, timemodified: timestamp() }
   await practiceSite.change({ feedbacks: { 1: { unfinished: { 3: saved } } } })
