@@ -17,7 +17,7 @@ export interface HostOperations {
   showInFolder(path: string): boolean
   /**
    * Opens a URL with the system's default handler, and returns whether that worked. Takes http,
-   * https, mailto, tel, geo, sms, webcal and the custom URL scheme.
+   * https, ftp, mailto, tel, geo, sms, webcal and the custom URL scheme.
    */
   openExternal(url: string): boolean
   /** Closes every window but the main one. */

@@ -109,6 +109,7 @@ test('opens nothing outside the application’s folder, and nothing that is miss
 test.each([
   ['https://site.example/a b', 'https://site.example/a%20b'],
   ['mailto:teacher@site.example', 'mailto:teacher@site.example'],
+  ['ftp://site.example/a', 'ftp://site.example/a'],
   ['variruzududa://link=1', 'variruzududa://link=1'],
   ['file:///etc/hostname', undefined],
   ['javascript:alert(1)', undefined],

@@ -8,7 +8,7 @@ import { ignore } from '../log.ts'
 import { isDocumentOrMedia } from './openable-types.ts'
 import type { Launch } from './programs.ts'
 
-const externalSchemes = ['http:', 'https:', 'mailto:', 'tel:', 'geo:', 'sms:', 'webcal:']
+const externalSchemes = ['http:', 'https:', 'ftp:', 'mailto:', 'tel:', 'geo:', 'sms:', 'webcal:']
 
 interface Opener {
   /** Opens a URL with its default application. */

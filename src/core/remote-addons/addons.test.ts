@@ -1,3 +1,5 @@
+import { h } from 'vue'
+import { IonIcon } from '@ionic/vue'
 import { zipSync, strToU8 } from 'fflate'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
@@ -111,6 +113,14 @@ test('an add-on imports constants, or looks them up by name', async () => {
   expect(ran).toEqual([qxCoreEventLogin, 'curious'])
   expect(qx.$qxAddonManager.get('qxCoreEventLogin')).toBe(qxCoreEventLogin)
   expect(qx.$qxAddonManager.get('qxaCalendarDefaultNotifTime')).toBe(60)
+})
+
+test('an icon that an add-on names by class is drawn', async () => {
+  const qx = start()
+  await signInAndLoad(qx)
+  const host = mountForTest(qx, () => h(IonIcon, { icon: 'ion-ribbon-b' }))
+  const drawing = () => host.querySelector('ion-icon')!.shadowRoot!.querySelector('svg')
+  await vi.waitFor(() => expect(drawing()).not.toBeNull())
 })
 
 test('an add-on loads after its dependencies, or not at all', async () => {

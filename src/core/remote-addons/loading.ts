@@ -36,6 +36,7 @@ export class AddonLoading {
     const styles = await files
       .getFile(`${folder}/styles.css`)
       .catch(ignore('find an add-on’s styles'))
+    await loadNamedIcons().catch(ignore('load the icons of add-ons'))
     if (!mayStart()) throw new ExpectedError('The user has left the site.')
     this.#started.add(folder)
     let modules: Module[]
@@ -61,6 +62,14 @@ async function importModules(script: string): Promise<Module[]> {
   } finally {
     URL.revokeObjectURL(address)
   }
+}
+
+/** Lets `IonIcon` draw icons by class, such as "ion-ribbon-b". It looks names up in a map that Ionicons shares. */
+async function loadNamedIcons() {
+  const { findIcon } = await import('../ui/named-icons')
+  const shared: { Ionicons?: { map: Pick<Map<string, string>, 'get'> } } = window as object
+  shared.Ionicons ??= { map: new Map() }
+  shared.Ionicons.map.get = findIcon
 }
 
 function linkStyles(address: string) {

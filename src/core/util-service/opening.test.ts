@@ -17,6 +17,7 @@ function begin({ isDesktop = true } = {}) {
   const browser = { open: vi.fn((_url: string) => inAppWindow) }
   const launches = { notify: vi.fn() }
   const showConfirm = vi.fn(async (_question: string) => {})
+  const showErrorModal = vi.fn()
   const site = { getId: () => 'ann', openInBrowserWithAutoLoginIfSameSite: vi.fn() }
   const ownFile = { fullPath: '/home/ann/app/a.txt', file: async () => new File(['a'], 'a.html') }
   const qx = boot([{ name: 'test', services: { $qxEvents: Events, $qxLog: Log } }], {
@@ -31,12 +32,12 @@ function begin({ isDesktop = true } = {}) {
     },
     $qxSite: site,
     $qxURLDelegate: launches,
-    $qxUtil: { showConfirm },
+    $qxUtil: { showConfirm, showErrorModal },
     $qxWS: { getRemoteFileMimeType: async () => 'application/x-asked' },
     qxCoreConfigConstants: { customurlscheme: 'ownapp' },
   })
   const opening = new Opening(qx)
-  return { qx, host, browser, launches, showConfirm, site, inAppWindow, opening }
+  return { qx, host, browser, launches, showConfirm, showErrorModal, site, inAppWindow, opening }
 }
 
 afterEach(() => {
@@ -68,14 +69,18 @@ test('a plain browser downloads a file whose scripts would run on our origin', a
   expect(saved.mock.contexts[0]).toHaveProperty('download', 'a.html')
 })
 
-test.each(['https://a.org/a', 'mailto:ann@a.org', 'tel:1', 'geo:1,2', 'webcal://a.org/b.ics'])(
-  'the system opens %s',
-  (url) => {
-    const { host, opening } = begin()
-    opening.openInBrowser(url)
-    expect(host.call).toHaveBeenCalledExactlyOnceWith('openExternal', url)
-  },
-)
+test.each([
+  'https://a.org/a',
+  'ftp://a.org/b',
+  'mailto:ann@a.org',
+  'tel:1',
+  'geo:1,2',
+  'webcal://a.org/b.ics',
+])('the system opens %s', (url) => {
+  const { host, opening } = begin()
+  opening.openInBrowser(url)
+  expect(host.call).toHaveBeenCalledExactlyOnceWith('openExternal', url)
+})
 
 test('a double click opens an address or a file once', async () => {
   const { host, opening } = begin()
@@ -105,10 +110,11 @@ test('a window that the browser blocks, since the click is too old, opens after 
 })
 
 test.each(['javascript:alert(1)', 'file:///etc/passwd', 'data:text/html,a', 'ms-other:b', ''])(
-  'nothing opens "%s"',
+  'nothing opens "%s", and the user is told',
   (url) => {
-    const { host, browser, opening } = begin()
+    const { host, browser, showErrorModal, opening } = begin()
     opening.openInBrowser(url)
+    expect(showErrorModal).toHaveBeenCalledOnce()
     if (!url.startsWith('file')) opening.openInApp(url)
     expect(host.call).not.toHaveBeenCalled()
     expect(browser.open).not.toHaveBeenCalled()

@@ -23,7 +23,7 @@ declare module '@/core/events' {
 export type InAppBrowserOptions = Record<string, string>
 
 /** URL schemes that may be handed to the operating system. */
-const systemSchemes = /^(https?|mailto|tel|geo|sms|webcal):/i
+const systemSchemes = /^(https?|ftp|mailto|tel|geo|sms|webcal):/i
 
 /** MIME types that a browser displays natively, besides audio and video. */
 const shownTypes =
@@ -102,7 +102,7 @@ export class Opening {
     if (this.#isRepeated(url)) return
     const { $qxApp: app, qxCoreConfigConstants: configuration } = this.qx
     if (url.startsWith(`${configuration.customurlscheme}:`)) this.qx.$qxURLDelegate.notify(url)
-    else if (!systemSchemes.test(url)) this.#log().warn('No program is asked to open this address.')
+    else if (!systemSchemes.test(url)) this.#refuse()
     else if (app.isDesktop()) void this.#openWithSystem(url)
     else if (app.isDevice()) window.open(url, '_system')
     else if (isOnlineAddress(url)) void openWindow(this.qx, url)
@@ -180,7 +180,11 @@ export class Opening {
     const isOpened = await this.qx.$qxHost
       .call('openExternal', url)
       .catch(ignore('open an address with the system', () => false))
-    if (!isOpened) this.openInApp(url)
+    if (!isOpened && !this.openInApp(url)) this.#refuse()
+  }
+
+  #refuse() {
+    this.qx.$qxUtil.showErrorModal('qx.core.erroropenfilenoapp', true)
   }
 
   #isRepeated(address: string): boolean {

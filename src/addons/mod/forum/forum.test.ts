@@ -451,6 +451,15 @@ test('a discussion with files whose answer is lost arrives once', async () => {
   ])
 })
 
+test('beside the list, the menu has the download after all entries of the open discussion', async () => {
+  await page.viewport(1200, 800)
+  await app.openActivity(modules.fieldNotes)
+  await expect.element(button('Reply').first()).toBeVisible()
+  await button('Info').click()
+  const entries = () => document.querySelector<HTMLElement>('.qx-context-menu')!.innerText
+  await expect.poll(entries).toMatch(/Show replies nested\s+Last modified/)
+})
+
 test('beside the list, the form is a new discussion again after a waiting one was saved', async () => {
   await page.viewport(1200, 800)
   await download()

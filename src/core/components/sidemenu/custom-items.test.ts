@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { findIcon } from './custom-icons'
+import { findIcon } from '@/core/ui/named-icons'
 import { readCustomItems } from './custom-items'
 
 const lines = [

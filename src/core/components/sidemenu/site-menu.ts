@@ -57,7 +57,7 @@ export function useSiteMenu() {
       if ('requestIdleCallback' in window) requestIdleCallback(resolve, { timeout: 1000 })
       else setTimeout(resolve)
     })
-    findIcon.value = (await import('./custom-icons')).findIcon
+    findIcon.value = (await import('@/core/ui/named-icons')).findIcon
   }
 
   void read()

@@ -61,7 +61,7 @@ test.each<[string, LinkOptions, unknown[]]>([
   ['//a.org/b', {}, ['check', false, 'http://a.org/b']],
   ['b', { autoLogin: 'yes' }, ['login', false, `${siteUrl}/b`]],
   ['b', { autoLogin: 'no' }, ['browser', `${siteUrl}/b`]],
-  ['mailto:ana@a.org', { autoLogin: 'no', inApp: true }, ['app', 'mailto:ana@a.org']],
+  ['mailto:ana@a.org', { autoLogin: 'no', inApp: true }, ['browser', 'mailto:ana@a.org']],
   ['file:///kelvra/a.pdf', {}, ['file', 'file:///kelvra/a.pdf']],
   [
     'variruzududa://link=https://a.org/x?id=1&b=2',

@@ -1,5 +1,5 @@
 import type { Services } from '@/kernel/services'
-import { isLocalFile } from '@/core/files/addresses'
+import { isLocalFile, isOnlineAddress } from '@/core/files/addresses'
 import { safeDecodeURIComponent } from '@/core/util/decoding'
 import { scrollToElement } from '@/core/util/elements'
 import { resolveOnSite, restoreScheme } from '@/core/util/urls'
@@ -49,6 +49,8 @@ export async function openLink(
   const absolute = address.startsWith('#') ? address : resolveOnSite(address, qx.$qxSite.getURL())
   if (captureLink && (await qx.$qxContentLinksHelper.handleLink(absolute))) return
   if (qx.$qxSite.getId() !== user) return
+  // The in-app browser cannot open the mail program, or a phone number.
+  const isPageInApp = inApp && isOnlineAddress(absolute)
   const ownScheme = `${qx.qxCoreConfigConstants.customurlscheme}:`
   if (isLocalFile(address)) {
     await qx.$qxUtil.openFile(address).catch((error) => qx.$qxUtil.showErrorModal(error))
@@ -63,12 +65,12 @@ export async function openLink(
     const target = restoreScheme(isEncoded ? safeDecodeURIComponent(linked) : linked)
     await openLink(qx, target, { captureLink: true, inApp, autoLogin }, link)
   } else if (!qx.$qxSite.isLoggedIn() || autoLogin === 'no') {
-    if (inApp) qx.$qxUtil.openInApp(absolute)
+    if (isPageInApp) qx.$qxUtil.openInApp(absolute)
     else qx.$qxUtil.openInBrowser(absolute)
   } else {
     await (autoLogin === 'yes'
-      ? qx.$qxSite.openWithAutoLogin(inApp, absolute)
-      : qx.$qxSite.openWithAutoLoginIfSameSite(inApp, absolute))
+      ? qx.$qxSite.openWithAutoLogin(isPageInApp, absolute)
+      : qx.$qxSite.openWithAutoLoginIfSameSite(isPageInApp, absolute))
   }
 }
 

@@ -48,15 +48,18 @@ test('a countdown puts its last seconds in a class and emits once when it is ove
   expect(finished).toHaveBeenCalledTimes(1)
 })
 
-test('a countdown tells screen readers when little time is left', async () => {
+test.each([
+  ['Left:', 'Left: 5 minutes', 'Left: a minute'],
+  [undefined, '5 minutes', 'a minute'],
+])('a countdown labelled %s tells screen readers "%s"', async (timerText, first, last) => {
   vi.useFakeTimers({ now: 1_000_000 })
-  const host = show(() => h(QxTimer, { endTime: 1400, finished: () => {}, timerText: 'Left:' }))
+  const host = show(() => h(QxTimer, { endTime: 1400, finished: () => {}, timerText }))
   const spoken = []
   for (const seconds of [1, 100, 200, 40]) {
     await vi.advanceTimersByTimeAsync(seconds * 1000)
-    spoken.push(host.querySelector('[role=status]')!.textContent)
+    spoken.push(host.querySelector('[role=status]')!.textContent.trim())
   }
-  expect(spoken).toEqual(['', 'Left: 5 minutes', 'Left: 5 minutes', 'Left: a minute'])
+  expect(spoken).toEqual(['', first, first, last])
   await vi.advanceTimersByTimeAsync(60_000)
   expect(host.querySelector('[role=alert]')!.textContent).toBe('Time is up!')
 })

@@ -1,4 +1,4 @@
-/** The whole Ionicons set. This module is loaded lazily, for sites with custom menu items. */
+/** The whole Ionicons set. This module is loaded lazily, for sites with custom menu items or add-ons. */
 const svgs = import.meta.glob<string>(
   ['/node_modules/ionicons/dist/svg/*-outline.svg', '/node_modules/ionicons/dist/svg/logo-*.svg'],
   { query: '?raw', import: 'default', eager: true },
