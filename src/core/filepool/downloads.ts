@@ -5,7 +5,6 @@ import {
   qxCoreEventPasswordChangeForced,
   qxCoreEventSessionExpired,
   qxCoreEventSitePolicyNotAgreed,
-  qxCoreEventUserDeleted,
   qxCoreEventUserNotFullySetup,
 } from '@/core/events'
 import { TransferError } from '@/core/files/errors'
@@ -33,7 +32,6 @@ const accountEvents = [
   qxCoreEventPasswordChangeForced,
   qxCoreEventSessionExpired,
   qxCoreEventSitePolicyNotAgreed,
-  qxCoreEventUserDeleted,
   qxCoreEventUserNotFullySetup,
 ] as const
 

@@ -46,6 +46,7 @@ test('a download takes no answer from before it began, and none twice', async ()
 test.each([
   ['a passing failure', true, { status: 502 }],
   ['a refusal', false, { refuse: { errorcode: 'nopermissions', message: 'Not for you' } }],
+  ['the deleted account of a person', false, { refuse: { errorcode: 'userdeleted' } }],
 ])('%s that was ignored fails the download: %s', async (_, fails, fault) => {
   await readGroups()
   await practiceSite.fault({ on: groupsOf, ...fault })

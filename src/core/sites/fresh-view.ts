@@ -1,4 +1,4 @@
-import { isRefusal } from '@/core/util/failures'
+import { isAnswer } from '@/core/util/failures'
 import { tick } from './calls/logical-clock'
 import type { Site } from './site'
 
@@ -11,7 +11,7 @@ const views = new Map<string, { failures: unknown[]; files: Promise<void>[] }>()
 /**
  * Runs a download through a view of the account that ignores the cache: its reads accept only answers from
  * after this call. Rejects with the first failed read, even if `download` has caught that, because the
- * download would be incomplete. Only refusals and missing functions may be caught.
+ * download would be incomplete. Only a site's "no" may be caught.
  *
  * `download` need not await the files that it asks for: this function does. `onRead` is called once all else
  * is on the device.
@@ -73,8 +73,7 @@ function viewSince(site: Site, since: string): Site {
       site
         .read(method, data, { ...preSets, emergencyCache: false, since: Number(since) })
         .catch((failure) => {
-          const isOffered = site.wsAvailable(site.getCompatibleFunction(method))
-          if (isOffered && !isRefusal(failure)) views.get(since)?.failures.push(failure)
+          if (!isAnswer(failure)) views.get(since)?.failures.push(failure)
           return Promise.reject(failure)
         }),
   }

@@ -142,7 +142,13 @@ export class SiteRequests {
       await this.#save(id, answer, preSets, asked)
       return answer
     } catch (failure) {
-      if (isMarker(failure)) return this.#raiseAccountEvent(failure, data)
+      if (isMarker(failure)) {
+        const raised = this.#raiseAccountEvent(failure, data)
+        // A download can do without a person whose account is deleted. For other reads this is no answer: the site
+        // says the same of the user's own account, and waiting work must not be judged by that.
+        if (!preSets.since || failure !== qxCoreUserDeleted) return raised
+        return raised.catch((text) => Promise.reject(new Refusal(text, 'not-listed')))
+      }
       const cached = (preSets.emergencyCache ?? true) && (await this.#findEmergency(id, preSets))
       if (!cached) return Promise.reject(failure)
       this.#noteOldAnswer(preSets, failure)

@@ -149,6 +149,8 @@ export function useModuleDownload(
   async function beforePlaying(hasWaiting = false): Promise<boolean> {
     hasMissedUpdate.value = false
     await firstStatus
+    // The activity may have opened since this status was read, or the site did not answer then.
+    if (status.value === qxCoreNotDownloadable) await whileBusy(refresh())
     if (status.value === qxCoreDownloaded || status.value === qxCoreNotDownloadable) return true
     const hasOld = await hasOldVersion()
     if (!app.isOnline() && (hasWaiting || hasOld)) return true

@@ -274,6 +274,15 @@ test('a player opens on an outdated download only offline, or for waiting work',
   expect(download.isUpdateMissed).toBe(false)
 })
 
+test('a player waits for the download of an activity that was closed at first', async () => {
+  vi.spyOn(app.qx.$qxaModPagePrefetchHandler, 'isDownloadable').mockResolvedValueOnce(false)
+  const module = await app.findModule(mapsId)
+  const download = await openScreen(() => useModuleDownload(app.qx, module, 3, { size: false }))
+  await expect.poll(() => download.status).toBe('notdownloadable')
+  expect(await download.beforePlaying()).toBe(true)
+  await expect.poll(() => download.status).toBe('downloaded')
+})
+
 test('an update that waits for the next connection keeps nobody from the old version', async () => {
   const { $qxCoursePrefetchDelegate: registry, $qxFilepool: pool, $qxSite: site } = app.qx
   const download = await openOutdated({ size: false })
