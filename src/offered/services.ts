@@ -61,7 +61,7 @@ export type OfferedMembers = [
     | 'getTimemodifiedFromFileList'
     | 'isFileUpdateUnknown'],
   Services['$qxFileSession']['addFile' | 'removeFile'],
-  Services['$qxFileUploader']['uploadGenericFile'],
+  Services['$qxFileUploader']['storeFilesToUpload' | 'uploadGenericFile'],
   Services['$qxFileUploaderHelper'][
     | 'errorMaxBytes'
     | 'filePickerClosed'
@@ -93,7 +93,6 @@ export type OfferedMembers = [
     | 'readFileData'
     | 'removeExtension'
     | 'removeStartingSlash'
-    | 'removeUnusedFiles'
     | 'replaceInFile'
     | 'usesHTMLAPI'],
   Services['$qxGroups']['NOGROUPS'],

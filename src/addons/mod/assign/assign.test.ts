@@ -7,7 +7,7 @@ import { button, shownText, waitForState } from '@/testing/screens'
 import { signIn } from '@/testing/signed-in'
 import { qxCoreSettingsRichTextEditor } from '@/core/settings'
 import { timestamp } from '@/core/util/times'
-import { editState, listState, reviewState } from './constants'
+import { editState, listState, qxaModAssignEventSubmitGrade, reviewState } from './constants'
 import {
   assignOnSite,
   attemptOnSite,
@@ -219,6 +219,22 @@ test('points and a comment given offline arrive, and the comment then yields to 
   await practiceSite.change({ assignments })
   await openGradeTab(drawing, oliver)
   await see('Newer')
+})
+
+test('an add-on has the grading form on top send itself once, and none below it', async () => {
+  const sending = vi.spyOn(app.qx.$qxaModAssignSync, 'submitGradingForm')
+  await signInAsTeacher()
+  await openGradeTab(drawing, oliver)
+  await field('Grade out of 100').fill('75')
+  const another = { moduleid: drawing, courseid: 2, submitid: priya }
+  await app.qx.$qxNavigation.go(reviewState, another)
+  await page.getByRole('tab', { name: 'Grade' }).last().click()
+  await field('Grade out of 100').last().fill('50')
+  for (let times = 0; times < 2; times++) app.qx.$qxEvents.trigger(qxaModAssignEventSubmitGrade)
+  const gradesOnSite = async () => (await assignOnSite(drawing)).grades
+  await expect.poll(async () => (await gradesOnSite())[priya]?.grade).toBe(50)
+  expect(sending).toHaveBeenCalledOnce()
+  await expect.element(field('Grade out of 100')).toHaveValue('75')
 })
 
 test('a grade that waits for its grader to see a newer submission is sent by "Done" alone', async () => {

@@ -53,6 +53,8 @@ export interface FeedbackEditParams {
 export const qxaModAssignSubmissionSavedEvent = 'qxa_mod_assign_submission_saved'
 export const qxaModAssignSubmittedForGradingEvent = 'qxa_mod_assign_submitted_for_grading'
 export const qxaModAssignGradedEvent = 'qxa_mod_assign_graded'
+/** Add-ons trigger it to press "Done" in the grading form. */
+export const qxaModAssignEventSubmitGrade = 'qxa_mod_assign_submit_grade'
 /** A feedback plug-in has a new draft. */
 export const qxaModAssignFeedbackSavedEvent = 'qxa_mod_assign_feedback_saved'
 /** Waiting work was sent or given up: by the periodic task, or by a screen. */
@@ -79,6 +81,7 @@ declare module '@/core/events' {
     [qxaModAssignSubmissionSavedEvent]: SubmissionEvent
     [qxaModAssignSubmittedForGradingEvent]: SubmissionEvent
     [qxaModAssignGradedEvent]: SubmissionEvent
+    [qxaModAssignEventSubmitGrade]: void
     /** Its `userId` is the graded user. */
     [qxaModAssignFeedbackSavedEvent]: Omit<SubmissionEvent, 'submissionId'> & { pluginType: string }
     [qxaModAssignEventAutomSynced]: SyncedEvent

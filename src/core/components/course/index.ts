@@ -1,6 +1,11 @@
 import { ignore } from '@/kernel/log'
 import type { Module } from '@/kernel/module'
-import { qxCoreEventLogin, qxCoreEventLogout, qxCoreEventPackageStatusChanged } from '@/core/events'
+import {
+  qxCoreEventCompletionModuleViewed,
+  qxCoreEventLogin,
+  qxCoreEventLogout,
+  qxCoreEventPackageStatusChanged,
+} from '@/core/events'
 import { qxCoreCourseModulesStore } from './constants'
 import { Course } from './course'
 import { CourseContentHandler } from './default-handler'
@@ -54,6 +59,10 @@ export const course: Module = {
       const { component, componentId, status } = change
       qx.$qxCoursePrefetchDelegate.updateStatusCache(component, componentId, status)
     })
+    // For add-ons. The application's own views have told of the change just before, and screens load once for both.
+    qx.$qxEvents.on(qxCoreEventCompletionModuleViewed, () =>
+      qx.$qxChanges.tell(qx.$qxSite.getId() ?? '', ['completion']),
+    )
     qx.$qxEvents.on(qxCoreEventLogin, () => {
       const resuming = qx.$qxCoursePrefetchDelegate.resumeDownloads()
       resuming.catch(ignore('go on with the downloads'))

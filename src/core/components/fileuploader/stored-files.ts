@@ -18,6 +18,10 @@ import { freeNamesIn } from './names'
 
 /* The attachments of an offline item: a folder for the local files, and a `StoredFiles` record. */
 
+/**
+ * Copies the local files of a list into a folder, under free names. Deletes and overwrites nothing: call
+ * `pruneStoredFiles` once the record with the result has been written.
+ */
 export async function storeFiles(
   qx: Services,
   folder: string,

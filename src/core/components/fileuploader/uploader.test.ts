@@ -7,6 +7,7 @@ import { pickedFile } from '@/testing/picked-file'
 import { practiceSite } from '@/testing/practice-site'
 import { forgetSites, signIn } from '@/testing/signed-in'
 import { describeImage, stampName } from './names'
+import { storeFiles } from './stored-files'
 
 const qx = bootForTest()
 await qx.$qxApp.ready()
@@ -137,14 +138,14 @@ test.each(['Реферат 論文 🌱.txt', 'say "hi".txt', "it's #1 100%.txt",
 
 test('storing overwrites and deletes nothing; pruning removes what the record dropped', async () => {
   const pick = (name: string, content?: string) => pickedFile(qx, name, content)
-  const first = await uploader.storeFilesToUpload(folder, [
+  const first = await storeFiles(qx, folder, [
     await pick('photo.jpg', 'old'),
     await pick('draft.txt'),
   ])
   const [photo] = await helper.restoreAttachments(folder, first)
 
   const list = [notes, await pick('photo.jpg', 'new'), photo]
-  const second = await uploader.storeFilesToUpload(folder, list)
+  const second = await storeFiles(qx, folder, list)
   const { filename, url: fileurl, timemodified, filesize } = notes
   expect(second).toEqual({
     online: [{ filename, fileurl, timemodified, filesize }],
@@ -159,6 +160,17 @@ test('storing overwrites and deletes nothing; pruning removes what the record dr
   expect(await namesIn(folder)).toEqual(['photo(1).jpg', 'photo.jpg'])
 })
 
+test('an add-on leaves a folder with just the files that it has stored last', async () => {
+  const pick = (name: string, content?: string) => pickedFile(qx, name, content)
+  const first = [await pick('a.txt', 'old'), await pick('b.txt'), await pick('c.txt')]
+  await uploader.storeFilesToUpload(folder, first)
+  const kept = (await helper.getStoredFiles(folder)).filter(({ name }) => name === 'b.txt')
+  await uploader.storeFilesToUpload(folder, [notes, await pick('a.txt', 'new'), ...kept])
+  await uploader.storeFilesToUpload(folder, [])
+  expect(await namesIn(folder)).toEqual(['a.txt', 'b.txt'])
+  expect(await files.readFile(`${folder}/a.txt`)).toBe('new')
+})
+
 test('a file of a folder whose path merely starts alike is copied', async () => {
   await uploader.storeFilesToUpload(`${folder}2`, [await pickedFile(qx, 'a.txt')])
   await uploader.storeFilesToUpload(folder, await helper.getStoredFiles(`${folder}2`))
@@ -169,7 +181,7 @@ test('a failed copy leaves the folder as it was', async () => {
   await uploader.storeFilesToUpload(folder, [await pickedFile(qx, 'kept.txt')])
   const list = [await pickedFile(qx, 'new.txt'), await pickedFile(qx, 'gone.txt')]
   await files.removeFile(list[1].fullPath)
-  await expect(uploader.storeFilesToUpload(folder, list)).rejects.toThrow(FileError)
+  await expect(storeFiles(qx, folder, list)).rejects.toThrow(FileError)
   expect(await namesIn(folder)).toEqual(['kept.txt'])
 })
 

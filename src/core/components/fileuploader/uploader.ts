@@ -121,10 +121,15 @@ export class FileUploader {
   }
 
   /**
-   * Copies the local files of a list into an offline item's folder, under free names. Deletes and
-   * overwrites nothing: call `pruneStoredFiles` once the record with the result has been written.
+   * Leaves a folder with just the local files of a list; an empty list changes nothing. Only for add-ons: the
+   * application's own waiting work goes through `storeFiles`, which deletes nothing.
    */
-  storeFilesToUpload(folderPath: string, files: readonly Attachment[] = []): Promise<StoredFiles> {
+  async storeFilesToUpload(
+    folderPath: string,
+    files: readonly Attachment[] = [],
+  ): Promise<StoredFiles> {
+    const local = files.filter((file) => !isOnlineAttachment(file))
+    if (files.length) await this.qx.$qxFS.removeUnusedFiles(folderPath, local)
     return storeFiles(this.qx, folderPath, files)
   }
 

@@ -2,6 +2,7 @@ import { isPlatform } from '@ionic/vue'
 import { md5 } from 'js-md5'
 import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
+import { storeFiles } from '@/core/components/fileuploader/stored-files'
 import type { Attachment } from '@/core/files/attachments'
 import type { Entry, FileEntry } from '@/core/files/entries'
 import { concatenatePaths } from '@/core/files/paths'
@@ -76,9 +77,9 @@ export class SharedFiles {
    * HTML, or with nothing if all of them are on the site.
    */
   async keepUnsent(attachments: Attachment[], siteid: string): Promise<string | undefined> {
-    const { $qxEvents: events, $qxFileUploader: uploader, $qxLang: language } = this.qx
+    const { $qxEvents: events, $qxLang: language } = this.qx
     const folder = this.getSiteSharedFilesDirPath(siteid)
-    const { names = [] } = await uploader.storeFilesToUpload(folder, attachments)
+    const { names = [] } = await storeFiles(this.qx, folder, attachments)
     if (!names.length) return undefined
     for (const name of names)
       events.triggerEverywhere(qxSharedFilesEventFileShared, { siteid, name })

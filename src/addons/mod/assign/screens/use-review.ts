@@ -4,9 +4,15 @@ import { useView } from '@/kernel/navigation/view'
 import { useServices } from '@/kernel/vue'
 import { useEditing } from '@/core/components/course/activity/use-editing'
 import { useScreenSync } from '@/core/components/course/activity/use-screen-sync'
+import { useEvent } from '@/core/ui/events'
 import { useLoadedInput } from '@/core/ui/page/loaded-input'
 import { useScreenData } from '@/core/ui/page/screen-data'
-import { qxaModAssignComponent, qxaModAssignGradedEvent, type ReviewParams } from '../constants'
+import {
+  qxaModAssignComponent,
+  qxaModAssignEventSubmitGrade,
+  qxaModAssignGradedEvent,
+  type ReviewParams,
+} from '../constants'
 import { ownEvent } from '../events'
 import type { GradingForm } from '../grades'
 import { hasOwnGrades, readReview, type Grading } from './read-grading'
@@ -80,6 +86,12 @@ export function useReview() {
       .discardFeedbackPluginData(details.assign.id, submitId, grading.plugins)
       .catch(ignore('discard the drafts'))
   }
+
+  // Several reviews can be in the document, so only the one that the user sees answers.
+  useEvent(qxaModAssignEventSubmitGrade, () => {
+    const isShown = qx.$qxNavigation.current === view.visit
+    if (isShown && data.value?.grading?.canSave) void submitGrade()
+  })
 
   async function submitGrade() {
     const { details, grading } = data.value ?? {}

@@ -41,7 +41,7 @@ export interface SubmissionHandler extends PluginHandler<ShownSubmission> {
   ): unknown
   /** Called when the edit screen has closed, to delete its temporary files. */
   clearTmpData?(...args: [...Of, inputData: InputData]): void
-  /** Turns its part of the waiting data into data to send, under the same keys. */
+  /** Turns its part of the waiting data into data to send. */
   prepareSyncData?(
     ...args: [...Of, offlineData: WaitingSubmission, pluginData: PluginData, siteId: string]
   ): unknown
@@ -134,7 +134,10 @@ export class SubmissionDelegate extends PluginRegistry<ShownSubmission, Submissi
       this.get(plugin.type)?.clearTmpData?.(assign, submission, plugin, input)
   }
 
-  /** Turns waiting data into data to send. Rejects, without a reason, if a part of it has no plug-in. */
+  /**
+   * Turns waiting data into data to send. Rejects, without a reason, if a part of it has no plug-in. Parts are
+   * counted, since an add-on may send its own under another key.
+   */
   async preparePluginSyncData(
     assign: Assignment,
     submission: ShownSubmission,
@@ -151,9 +154,8 @@ export class SubmissionDelegate extends PluginRegistry<ShownSubmission, Submissi
         siteId,
       ),
     )
-    return Object.keys(waiting.plugindata).every((key) => key in prepared)
-      ? prepared
-      : Promise.reject()
+    const countParts = (data: PluginData) => Object.keys(data).length
+    return countParts(prepared) >= countParts(waiting.plugindata) ? prepared : Promise.reject()
   }
 
   async deletePluginOfflineData(

@@ -76,8 +76,8 @@ export class SubmissionSender {
       // A teammate or another device of the user may have saved while the files were uploaded.
       const isLate = files.length && (await this.#look(work)).finding === 'newer'
       if (isLate) return this.#refuse(work)
-      // The parts of add-ons as they wait, since they may be sent in another form.
-      saved = await toVersion({ ...data, ...waiting.plugindata }, files)
+      // The parts of add-ons as they wait, since they may be sent in another form. A copied attempt has only `data`.
+      saved = await toVersion(hasPluginData(waiting) ? waiting.plugindata : data, files)
       await journal.addSent(keyOf(assign), saved)
       await this.#save(work, data)
       await note({ isSaved: true, isRefused: false })

@@ -581,6 +581,38 @@ test.each([
   expect(await listWaiting(app.qx)).toEqual([item])
 })
 
+test("an add-on's part that is sent under another name arrives, and only once if no answer comes", async () => {
+  await writeAndWait()
+  const { $qxaModAssign: assigns, $qxaModAssignOffline: offline } = app.qx
+  const [record] = await offline.submissions.list()
+  await offline.submissions.put({
+    ...record,
+    plugindata: { ...record.plugindata, sketch: 'lines' },
+  })
+  const { settings } = await assignOnSite(maps)
+  const subtype = 'assignsubmission' as const
+  const sketches = { plugin: 'sketch', subtype, name: 'enabled', value: '1' }
+  await changeAssign(maps, { settings: { configs: [...settings.configs, sketches] } })
+  app.qx.$qxaModAssignSubmissionDelegate.registerHandler('qxaSketch', 'sketch', {
+    isEnabled: () => true,
+    prepareSyncData: (_assign, _submission, _plugin, { plugindata }, data) =>
+      (data.sketch_editor = plugindata.sketch),
+  })
+  // The practice site has no such plug-in.
+  const send = assigns.saveSubmissionOnline.bind(assigns)
+  const saving = vi.spyOn(assigns, 'saveSubmissionOnline')
+  saving.mockImplementation((id, { sketch_editor: _sketch, ...data }, siteId) =>
+    send(id, data, siteId),
+  )
+  await practiceSite.fault({ on: saveFunction, lose: true, times: 1 })
+  await expect(sync().sync(item)).rejects.toBeDefined()
+  expect(await sync().sync(item)).toMatchObject({ warnings: [] })
+  expect(saving.mock.calls).toEqual([
+    [item.instance, expect.objectContaining({ sketch_editor: 'lines' }), expect.anything()],
+  ])
+  expect(await listWaiting(app.qx)).toEqual([])
+})
+
 test.each([
   ['file', { text: '<p>Borders :-)</p>', files: [] }, 'a.txt, b.txt'],
   ['onlinetext', { text: '', files: ['a.txt', 'b.txt'] }, '“Borders :-)”'],

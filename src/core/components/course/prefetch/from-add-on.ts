@@ -1,5 +1,8 @@
+import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import type { PackageStatus } from '@/core/constants'
+import { addressOf } from '@/core/filepool/ids'
+import { settleAll } from '@/core/util/promises'
 import type { CourseModule, Place } from '../types'
 import { ModulePrefetchHandler, versionOfFiles } from './handler'
 
@@ -67,10 +70,27 @@ export function toPrefetchHandler(
   // The add-on may have replaced operations of the object since the last call. Those that the object inherits are
   // left out: the handler does them itself, for the site in `Place`.
   if (behind) return Object.assign(behind, overridesOf(given, { ...given }))
+  const { $qxFilepool: pool, $qxFS: files } = qx
+  const { prototype } = ModulePrefetchHandler
   const handler = new ModulePrefetchHandler(qx)
   const defaults = {
     getIntroFiles: async () => [],
+    isFileDownloadable: () => true,
     getRevisionAndTimemodified: async (at: Place) => versionOfFiles(await handler.getFiles(at)),
+    // An add-on may have downloaded the files without naming its component, so they are found by their URLs, too.
+    async getDownloadedSize(at: Place) {
+      const sizes = (await handler.getFiles(at)).map(async (file) => {
+        const path = await pool.getFilePathByUrl(at.site.getId(), addressOf(file))
+        return files.getFileSize(path).catch(ignore('measure a file', () => 0))
+      })
+      const size = (await Promise.all(sizes)).reduce((sum, each) => sum + each, 0)
+      return size || prototype.getDownloadedSize.call(handler, at)
+    },
+    async removeFiles(at: Place) {
+      await prototype.removeFiles.call(handler, at)
+      const listed = await handler.getFiles(at)
+      await settleAll(listed.map((file) => pool.removeFileByUrl(at.site.getId(), addressOf(file))))
+    },
   }
   return Object.assign(handler, defaults, overridesOf(given, given))
 }
@@ -92,8 +112,10 @@ function overridesOf(plain: PlainPrefetchHandler, own: PlainPrefetchHandler) {
     isEnabled: () => plain.isEnabled?.(),
     determineStatus: (status: PackageStatus, canCheck: boolean, module: CourseModule) =>
       plain.determineStatus?.(status, canCheck, module) ?? status,
-    invalidateContent: async ({ module, courseId }: Place) =>
-      plain.invalidateContent?.(module.id, courseId),
+    ...(own.invalidateContent && {
+      invalidateContent: async ({ module, courseId }: Place) =>
+        plain.invalidateContent?.(module.id, courseId),
+    }),
     ...Object.fromEntries([...adapted, ...shared]),
   }
 }

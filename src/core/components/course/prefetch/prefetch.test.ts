@@ -7,7 +7,7 @@ import { timestamp } from '@/core/util/times'
 import { bootForTest } from '@/testing/boot'
 import { waitLimit } from '@/testing/limits'
 import { practiceSite } from '@/testing/practice-site'
-import { forgetSites } from '@/testing/signed-in'
+import { forgetSites, signIn } from '@/testing/signed-in'
 import {
   historyId,
   mapsId,
@@ -195,6 +195,27 @@ test("an add-on's own object is asked about a module and its course", async () =
   expect(await status()).toBe('notdownloaded')
 })
 
+test('the files that an add-on lists count and go, also if it has downloaded them by URL alone', async () => {
+  const { $qxFilepool: pool } = qx
+  await start()
+  const { entries } = await qx.$qxaFiles.getMyFiles()
+  const { filename, url = '', filesize } = entries.find((entry) => entry.filesize)!
+  const contents = [{ type: 'content', filename, fileurl: url, filesize }]
+  registry.registerPrefetchHandler('qxaHerbarium', 'herbarium', () => ({
+    component: 'herbarium',
+    isEnabled: () => true,
+    getDownloadSize: () => 1,
+    prefetch: async () => void (await pool.downloadUrl(site.getId(), url)),
+  }))
+  await registry.updatePrefetchHandlers()
+  const about = [{ ...workshop, modname: 'herbarium', contents }, biologyId] as const
+  await registry.prefetchModule(...about)
+  expect(await registry.getModuleFiles(...about)).toEqual(contents)
+  expect(await registry.getModuleDownloadedSize(...about)).toBe(filesize)
+  await registry.removeModuleFiles(...about)
+  expect(await pool.getFileStateByUrl(site.getId(), url)).toBe('notdownloaded')
+})
+
 test('an add-on replaces operations of a handler that it has made', async () => {
   await start()
   const siteId = site.getId()
@@ -222,6 +243,12 @@ test('an add-on replaces operations of a handler that it has made', async () => 
   fetch.mockRejectedValueOnce('No leaves.')
   await expect(handler.prefetch(module, biologyId)).rejects.toBe('No leaves.')
   expect(await stored()).toMatchObject({ status: 'downloaded' })
+
+  const expire = vi.spyOn(qx.$qxCourse, 'invalidateModule')
+  const own = registry.getPrefetchHandlerFor('herbarium')
+  await signIn(qx, 'teacher')
+  await own?.invalidateContent({ module, courseId: biologyId, site })
+  expect(expire).toHaveBeenCalledWith(module.id, siteId)
 })
 
 test('a removal during a slow update check is not undone by its answer', async () => {

@@ -3,13 +3,24 @@ import { page } from 'vitest/browser'
 import '@/theme/theme.css'
 import type { Params } from '@/kernel/navigation/states'
 import type { Services } from '@/kernel/services'
-import { qxCoreEventOnline, qxCoreEventSiteBack } from '@/core/events'
+import {
+  qxCoreEventCompletionModuleViewed,
+  qxCoreEventOnline,
+  qxCoreEventSiteBack,
+} from '@/core/events'
 import { timestamp } from '@/core/util/times'
 import { openFirstScreen } from '@/testing/application'
 import { bootForTest } from '@/testing/boot'
 import { practiceSite } from '@/testing/practice-site'
 import { forgetSites } from '@/testing/signed-in'
-import { historyId, mapsId, rewritePage, signInForCourses, sourcesId } from '../testing'
+import {
+  historyId,
+  mapsId,
+  questionsId,
+  rewritePage,
+  signInForCourses,
+  sourcesId,
+} from '../testing'
 
 let qx: Services
 
@@ -234,6 +245,16 @@ test('completion is marked by hand, and by viewing', async () => {
   await expect.element(page.getByAltText('Completed: Five questions for any source')).toBeVisible()
   // Only one view is logged, as the marks came with reloads in the background.
   expect(await practiceSite.requests('core_course_view_course')).toHaveLength(1)
+})
+
+test('an add-on that knows of a completion has the course load again', async () => {
+  await signInForCourses(qx)
+  await openCourse({ sid: -1 })
+  await expect.element(page.getByAltText(/^Not completed: Five questions/)).toBeVisible()
+  await practiceSite.change({ modules: { [questionsId]: { completed: { 3: timestamp() } } } })
+  await qx.$qxCourse.invalidateSections(historyId)
+  qx.$qxEvents.trigger(qxCoreEventCompletionModuleViewed, historyId)
+  await expect.element(page.getByAltText(/^Completed: Five questions/)).toBeVisible()
 })
 
 test.each([{ status: 503 }, { hold: true }])(

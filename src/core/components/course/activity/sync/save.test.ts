@@ -265,14 +265,16 @@ test('a file refused in the background keeps the work, and the user is told', as
   ])
 })
 
-test('the files of work that the site has refused can be attached once more', async () => {
+test('the files of refused work join the shared files, and can be attached once more', async () => {
+  const shared = app.qx.$qxSharedFiles.getSiteSharedFilesDirPath()
+  await app.qx.$qxFS.writeFile(`${shared}/map.essay`, 'The way')
   await keep('a.essay')
   await practiceSite.fault({ on: handInFunction, refuse, times: 1 })
   const { warnings } = await sync().sync(item)
   expect(warnings).toEqual([expect.stringMatching(/Too late.* "Shared files": a\.essay/)])
   await app.qx.$qxNavigation.go('site.qx_settings')
   await button('Shared files').click()
-  await expect.element(shownText('a.essay')).toBeVisible()
+  for (const name of ['map.essay', 'a.essay']) await expect.element(shownText(name)).toBeVisible()
   const picked = app.qx.$qxFileUploaderHelper.selectFile(-1, true)
   const dialog = page.getByRole('dialog')
   await dialog.getByRole('button', { name: 'Shared files' }).click()

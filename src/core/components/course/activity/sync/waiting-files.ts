@@ -1,4 +1,5 @@
 import type { Services } from '@/kernel/services'
+import { storeFiles } from '@/core/components/fileuploader/stored-files'
 import type { ComponentId } from '@/core/filepool'
 import { filenameOf, type Attachment, type StoredFiles } from '@/core/files/attachments'
 import { ignoreMissing } from '@/core/files/errors'
@@ -60,7 +61,7 @@ export class WaitingFiles {
   }
 
   store(folder: string, files: Attachment[]): Promise<StoredFiles> {
-    return this.qx.$qxFileUploader.storeFilesToUpload(this.#path(folder), files)
+    return storeFiles(this.qx, this.#path(folder), files)
   }
 
   /** Deletes the files that the record, already written, no longer lists. */
