@@ -181,11 +181,15 @@ test.each([
   expect(onClick).toHaveBeenCalledTimes(times)
 })
 
-test('a steady hand does not answer a question that opens under it', () => {
+test.each([
+  ['mouse', 'dialog', [1, 2, 3, 3, 3]],
+  ['mouse', 'form', [1, 2, 3, 3, 3]],
+  ['touch', 'form', [1, 1, 1, 1, 1]],
+])('a steady hand (%s) presses nothing in a %s that opens under it', (pointerType, tag, counts) => {
   const { button, onClick } = addButton()
-  button().insertAdjacentHTML('afterend', '<dialog open><button>OK</button></dialog>')
-  const okButton = document.querySelector('dialog[open] > button')!
-  clickOn((i) => (i < 3 ? button() : okButton), 'mouse', [1, 2, 3, 3, 3], 400)
+  button().insertAdjacentHTML('afterend', `<${tag} open><button type="button">OK</button></${tag}>`)
+  const okButton = document.querySelector(`${tag}[open] > button`)!
+  clickOn((i) => (i < 3 ? button() : okButton), pointerType, counts, 400)
   expect(onClick).toHaveBeenCalledTimes(3)
 })
 

@@ -136,11 +136,12 @@ function findField(event: Event): HTMLElement | undefined {
 /**
  * Cancels the second click of a double click if the first one has changed what it would press: to another control,
  * or to another step of the same one (`data-step`), as with "Next" in a quiz. `ClickShield` covers only what opens,
- * and is gone before a slow second click. If the user clicks on and on, the third click counts again.
+ * and is gone before a slow second click. If the user clicks on steadily, not quickly, as on "Back", the third click
+ * counts again, but not in a dialog, a form or a step.
  */
 class DoubleClicks {
   last = { x: 0, y: 0, time: -Infinity }
-  /** Whether the last click is at least the third of a steady series at one place, and hits no dialog. */
+  /** Whether the last click is at least the third of a steady series, and hits no dialog, form or step. */
   isSteady = false
   #count = 0
   #isQuick = false
@@ -153,12 +154,12 @@ class DoubleClicks {
     const pause = Math.hypot(x - last.x, y - last.y) < 24 ? time - last.time : Infinity
     this.last = { x, y, time }
     this.#count = pause < steadyPause ? this.#count + 1 : 1
-    this.#isQuick = pause < clickPause
     this.#control =
       target instanceof Element ? target.closest('a, button, input, label, ion-item') : null
-    // A question that opens under a steady hand must not be answered.
-    const isInDialog = !!this.#control?.closest('dialog')
-    this.isSteady = this.#count > 2 && !this.#isQuick && !isInDialog
+    // Even a steady hand must not answer a question that opens under it, or send a page that nobody has seen.
+    const isGuarded = !!this.#control?.closest('dialog, form, [data-step]')
+    this.#isQuick = pause < (isGuarded ? steadyPause : clickPause)
+    this.isSteady = this.#count > 2 && !this.#isQuick
   }
 
   check(event: PointerEvent) {
