@@ -461,6 +461,16 @@ test('"Next" outlasts a lost list and a look at a group without entries', async 
   await see('The old one by the gate.')
 })
 
+test('the arrows lead past an entry that somebody has deleted', async () => {
+  await follow(`view.php?d=1&rid=${frog}`)
+  await expect.element(button('Previous')).toBeVisible()
+  await practiceSite.change({ dataEntries: { [tadpole]: null } })
+  await button('Previous').click()
+  await inDialog('OK').click()
+  await expect.element(button('Next')).toBeVisible()
+  await expect.element(button('Previous')).not.toBeInTheDocument()
+})
+
 test('"Next" takes the picture and the number of comments away at once', async () => {
   await follow(`view.php?d=1&rid=${frog}`)
   await expect.element(page.getByAltText('A frog on the bank')).toBeVisible()

@@ -30,6 +30,8 @@ export function useEntry() {
   const view = useView<DataParams>()
   const { module, courseid, entryid, page, group: groupid = 0 } = view.params
   const group = ref(groupid)
+  /** The ids of each group's entries. Only the arrows wait for them, since a long list takes many reads. */
+  const lists = shallowReactive(new Map<number, number[]>())
   let wanted: Wanted = { groupid, entryid, page }
   /** The entry on screen, which stays there when another one cannot be loaded. */
   let shown = wanted
@@ -61,12 +63,10 @@ export function useEntry() {
       readGroups(qx, found, access, asked.groupid),
       readFields(qx, found.id),
     ])
-    // The ids of the group's entries. They are part of the data, so a failed load keeps the old ones. Only the
-    // arrows wait for them, since a long list takes many reads.
-    const list: { ids: number[] } = shallowReactive({ ids: screen.data.value?.list.ids ?? [] })
     const readList = async () => {
-      const entries = await databases.fetchAllEntries(found.id, groupid)
-      return (list.ids = entries.map(({ id }) => id))
+      const ids = (await databases.fetchAllEntries(found.id, groupid)).map(({ id }) => id)
+      lists.set(groupid, ids)
+      return ids
     }
     const listing = readList()
     listing.catch(readList).catch(ignore('list the entries'))
@@ -79,7 +79,7 @@ export function useEntry() {
     }
     const entryView = { courseId: courseid, database: found, access, fields, gotoEntry, gotoEditor }
     const rendered = renderEntry(qx, entryView, entry)
-    return { database: found, groupInfo, entry, hasWaiting, rendered, list }
+    return { database: found, groupInfo, groupid, entry, hasWaiting, rendered }
   }
 
   async function show(next: Wanted): Promise<boolean> {
@@ -121,8 +121,9 @@ export function useEntry() {
   )
 
   const chooseGroup = (id: number) => show({ groupid: id, page: 1 })
-  const neighbours = computed(() =>
-    findNeighbours(screen.data.value?.list.ids ?? [], screen.data.value?.entry.id),
-  )
+  const neighbours = computed(() => {
+    const { groupid = 0, entry } = screen.data.value ?? {}
+    return findNeighbours(lists.get(groupid) ?? [], entry?.id)
+  })
   return { ...screen, module, group, neighbours, gotoEntry, chooseGroup }
 }
