@@ -72,6 +72,17 @@ describe('on screen', () => {
     await expect.poll(views).toBe(2)
   })
 
+  test('a view whose report was lost is reported by the next update', async () => {
+    const views = async () => (await practiceSite.requests('mod_book_view_book')).length
+    await practiceSite.fault({ on: 'mod_book_view_book', status: 503 })
+    await app.openActivity(bookId)
+    await expect.poll(views).toBeGreaterThan(0)
+    await practiceSite.clearFaults()
+    const lost = await views()
+    await app.qx.$qxSite.noteChange('qxaModBook')
+    await expect.poll(views).toBeGreaterThan(lost)
+  })
+
   test('a link to another chapter turns to it', async () => {
     const { files } = await practiceSite.state()
     const url = `${practiceSite.url}/mod/book/view.php?id=${bookId}&amp;chapterid=3`

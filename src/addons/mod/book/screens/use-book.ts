@@ -51,15 +51,24 @@ export function useBook() {
       shown.value = { id, content }
       // The site logs each view: a refresh by the user counts as one, a reload in the background does not.
       if (isUpdate && id === viewedId) return
-      // No view is logged while offline, so an update reports it later.
-      viewedId = qx.$qxSite.isAnswering() ? id : undefined
-      activity.reportView(() => books.logView(module.instance, id), !neighbours.value.next)
+      viewedId = id
+      activity.reportView(() => logView(id), !neighbours.value.next)
     } catch (error) {
       if (!isLatest()) return
       logFailure('Could not show a chapter', error)
       throw wordsFor(error) || qx.$qxLang.instant('qxa.mod_book.errorchapter')
     } finally {
       if (isLatest()) isTurning.value = false
+    }
+  }
+
+  async function logView(id: string): Promise<void> {
+    try {
+      await books.logView(module.instance, id)
+    } catch (failure) {
+      // Lost, such as without a connection: the next update reports it again.
+      if (viewedId === id) viewedId = undefined
+      throw failure
     }
   }
 
