@@ -64,12 +64,15 @@ async function importModules(script: string): Promise<Module[]> {
   }
 }
 
-/** Lets `IonIcon` draw icons by class, such as "ion-ribbon-b". It looks names up in a map that Ionicons shares. */
+/**
+ * Lets `IonIcon` draw icons by class, such as "ion-ribbon-b". It looks names up in a map that Ionicons shares, where
+ * an add-on may also have registered icons of its own.
+ */
 async function loadNamedIcons() {
   const { findIcon } = await import('../ui/named-icons')
-  const shared: { Ionicons?: { map: Pick<Map<string, string>, 'get'> } } = window as object
-  shared.Ionicons ??= { map: new Map() }
-  shared.Ionicons.map.get = findIcon
+  const shared: { Ionicons?: { map: Map<string, string> } } = window as object
+  const { map } = (shared.Ionicons ??= { map: new Map() })
+  map.get = (name) => Map.prototype.get.call(map, name) ?? findIcon(name)
 }
 
 function linkStyles(address: string) {
