@@ -1,6 +1,7 @@
 import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import type { PackageStatus } from '@/core/constants'
+import type { ContentFile } from '@/core/filepool'
 import { addressOf } from '@/core/filepool/ids'
 import { settleAll } from '@/core/util/promises'
 import type { CourseModule, Place } from '../types'
@@ -79,10 +80,12 @@ export function toPrefetchHandler(
     getRevisionAndTimemodified: async (at: Place) => versionOfFiles(await handler.getFiles(at)),
     // An add-on may have downloaded the files without naming its component, so they are found by their URLs, too.
     async getDownloadedSize(at: Place) {
-      const sizes = (await handler.getFiles(at)).map(async (file) => {
-        const path = await pool.getFilePathByUrl(at.site.getId(), addressOf(file))
-        return files.getFileSize(path).catch(ignore('measure a file', () => 0))
-      })
+      const measure = async (file: ContentFile) =>
+        files.getFileSize(await pool.getFilePathByUrl(at.site.getId(), addressOf(file)))
+      // Some contents have no address.
+      const sizes = (await handler.getFiles(at)).map((file) =>
+        measure(file).catch(ignore('measure a file', () => 0)),
+      )
       const size = (await Promise.all(sizes)).reduce((sum, each) => sum + each, 0)
       return size || prototype.getDownloadedSize.call(handler, at)
     },

@@ -200,7 +200,10 @@ test('the files that an add-on lists count and go, also if it has downloaded the
   await start()
   const { entries } = await qx.$qxaFiles.getMyFiles()
   const { filename, url = '', filesize } = entries.find((entry) => entry.filesize)!
-  const contents = [{ type: 'content', filename, fileurl: url, filesize }]
+  const contents = [
+    { type: 'content', filename, fileurl: url, filesize },
+    { type: 'content', filename: 'Without an address' },
+  ]
   registry.registerPrefetchHandler('qxaHerbarium', 'herbarium', () => ({
     component: 'herbarium',
     isEnabled: () => true,
