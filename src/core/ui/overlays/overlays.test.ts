@@ -153,8 +153,11 @@ function clickOn(
   onTestFinished(() => time.mockRestore())
   for (const [i, detail] of counts.entries()) {
     time.mockReturnValue(i * pause)
+    const { x, y } = target(i).getBoundingClientRect()
+    const place = { clientX: x + 9, clientY: y + 9 }
+    const click = { pointerType, detail, ...place, bubbles: true, cancelable: true }
     for (const type of ['pointerdown', 'click']) {
-      target(i).dispatchEvent(new PointerEvent(type, { pointerType, detail, bubbles: true }))
+      target(i).dispatchEvent(new PointerEvent(type, click))
     }
   }
 }
@@ -187,10 +190,25 @@ test.each([
   ['touch', 'form', [1, 1, 1, 1, 1]],
 ])('a steady hand (%s) presses nothing in a %s that opens under it', (pointerType, tag, counts) => {
   const { button, onClick } = addButton()
-  button().insertAdjacentHTML('afterend', `<${tag} open><button type="button">OK</button></${tag}>`)
+  const style = 'position: fixed; inset: 0'
+  const html = `<${tag} open style="${style}"><button type="button">OK</button></${tag}>`
+  button().insertAdjacentHTML('afterend', html)
   const okButton = document.querySelector(`${tag}[open] > button`)!
   clickOn((i) => (i < 3 ? button() : okButton), pointerType, counts, 400)
   expect(onClick).toHaveBeenCalledTimes(3)
+})
+
+test('quick taps tick checkboxes that are close together', async () => {
+  const form = document.body.appendChild(document.createElement('form'))
+  onTestFinished(() => form.remove())
+  const addBox = (top: number) =>
+    `<input type="checkbox" style="position: fixed; inset: ${top}px auto auto 0; margin: 0">`
+  form.innerHTML = [0, 22, 44].map(addBox).join('')
+  const boxes = [...form.querySelectorAll('input')]
+  // Waits until nothing covers the screen that has just opened.
+  await page.elementLocator(boxes[0]).hover()
+  clickOn((i) => boxes[i], 'touch', [1, 1, 1], 400)
+  expect(boxes.map(({ checked }) => checked)).toEqual([true, true, true])
 })
 
 test('a double tap does not press what has come while the finger was down', () => {

@@ -137,11 +137,11 @@ function findField(event: Event): HTMLElement | undefined {
  * Cancels the second click of a double click if the first one has changed what it would press: to another control,
  * or to another step of the same one (`data-step`), as with "Next" in a quiz. `ClickShield` covers only what opens,
  * and is gone before a slow second click. If the user clicks on steadily, not quickly, as on "Back", the third click
- * counts again, but not in a dialog, a form or a step.
+ * counts again, but not in a dialog, or on a button of a form or a step.
  */
 class DoubleClicks {
   last = { x: 0, y: 0, time: -Infinity }
-  /** Whether the last click is at least the third of a steady series, and hits no dialog, form or step. */
+  /** Whether the last click is at least the third of a steady series, and sends nothing. */
   isSteady = false
   #count = 0
   #isQuick = false
@@ -156,8 +156,9 @@ class DoubleClicks {
     this.#count = pause < steadyPause ? this.#count + 1 : 1
     this.#control =
       target instanceof Element ? target.closest('a, button, input, label, ion-item') : null
-    // Even a steady hand must not answer a question that opens under it, or send a page that nobody has seen.
-    const isGuarded = !!this.#control?.closest('dialog, form, [data-step]')
+    // Even a steady hand must not answer a question that opens under it, or send a page that nobody has seen. It may
+    // tick one checkbox after another.
+    const isGuarded = !!this.#control?.closest('dialog, form button, [data-step] button')
     this.#isQuick = pause < (isGuarded ? steadyPause : clickPause)
     this.isSteady = this.#count > 2 && !this.#isQuick
   }
