@@ -30,7 +30,10 @@ export default defineConfig({
     appFiles(root),
     arrivingTexts(root),
     offeredModules(root, offered),
-    contentScripts(root, { 'qx-content/scorm.js': 'src/addons/mod/scorm/frame/wrapper.ts' }),
+    contentScripts(root, {
+      'qx-content/folder.js': 'src/core/ui/frames/folder.ts',
+      'qx-content/scorm.js': 'src/addons/mod/scorm/frame/wrapper.ts',
+    }),
     eagerCompilation(['framework', 'kit', 'home']),
     earlyLoadEvent(),
     contentSecurityPolicy(),

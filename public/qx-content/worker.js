@@ -3,7 +3,8 @@
  * The files are in the application's storage, so it asks the wrapper page, which asks the application.
  */
 const inScope = (name) => new URL(name, self.registration.scope).href
-const wrapper = ['scorm.html', 'scorm.js'].map(inScope)
+const wrapperPages = ['folder.html', 'scorm.html'].map(inScope)
+const wrappers = [...wrapperPages, ...['folder.js', 'scorm.js'].map(inScope)]
 /** The scripts that every page of the package gets. */
 const pageScripts = ['web-folder.js', '../frame-script.js'].map(inScope)
 const folder = inScope('files/')
@@ -12,9 +13,9 @@ self.addEventListener('install', (event) => event.waitUntil(install()))
 self.addEventListener('activate', (event) => event.waitUntil(self.clients.claim()))
 self.addEventListener('fetch', (event) => {
   const address = event.request.url.replace(/[?#].*/, '')
-  if (wrapper.includes(address)) {
+  if (wrappers.includes(address)) {
     event.respondWith(fetch(event.request).catch(() => caches.match(address)))
-    if (address === wrapper[0]) event.waitUntil(store().catch(() => {}))
+    if (wrapperPages.includes(address)) event.waitUntil(store().catch(() => {}))
   } else if (pageScripts.includes(address)) {
     event.respondWith(caches.match(address).then((script) => script ?? fetch(address)))
   } else if (address.startsWith(folder)) {
@@ -23,12 +24,12 @@ self.addEventListener('fetch', (event) => {
 })
 
 async function install() {
-  await store()
+  await store().catch(() => {})
   await self.skipWaiting()
 }
 
 async function store() {
-  await (await caches.open('wrapper')).addAll([...wrapper, ...pageScripts])
+  await (await caches.open('wrapper')).addAll([...wrappers, ...pageScripts])
 }
 
 async function serve(path, { headers: asked, destination }) {
@@ -72,10 +73,10 @@ async function withScripts(page) {
 /** Every open wrapper of this origin shows the same folder, so the first answer will do. */
 async function requestFile(path) {
   const clients = await self.clients.matchAll({ includeUncontrolled: true })
-  const wrappers = clients.filter(({ url }) => url === wrapper[0])
-  if (!wrappers.length) return undefined
+  const open = clients.filter(({ url }) => wrapperPages.includes(url))
+  if (!open.length) return undefined
   return new Promise((resolve) => {
-    for (const client of wrappers) {
+    for (const client of open) {
       const { port1, port2 } = new MessageChannel()
       port1.onmessage = ({ data }) => resolve(data)
       client.postMessage(path, [port2])

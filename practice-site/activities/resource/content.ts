@@ -51,6 +51,9 @@ export function seedResources(state: SiteState) {
     {
       'index.html': webPage('Key to pond animals', key),
       'animals/tadpole.html': webPage('A tadpole', tadpole, '../'),
+      'quiz/index.html': webPage('Who lives here?', quiz, '../'),
+      'quiz/player.js': { text: quizPlayer },
+      'quiz/questions.json': { text: '["Which animal breathes through its skin?"]' },
       'images/pond.jpg': { asset: 'pond.jpg' },
       'style.css': pageStyle,
     },
@@ -66,7 +69,21 @@ export function seedResources(state: SiteState) {
 const key = `
 <img src="images/pond.jpg" alt="The pond behind the school">
 <p>Count the legs of what you caught. No legs, a round head and a tail?
-<a href="animals/tadpole.html">Look here</a>.</p>`
+<a href="animals/tadpole.html">Look here</a>.</p>
+<p>Then <a href="quiz/index.html">test yourself</a>.</p>`
+
+/** An exercise as authoring tools export it: for a SCORM player, if there is one around it, or for any web server. */
+const quiz = '<ol></ol><script src="player.js"></script>'
+const quizPlayer = `let found = window
+while (!found.API && found.parent !== found) found = found.parent
+const request = new XMLHttpRequest()
+request.open('GET', 'questions.json')
+request.onload = () => {
+  for (const question of JSON.parse(request.responseText)) {
+    document.querySelector('ol').appendChild(document.createElement('li')).textContent = question
+  }
+}
+request.send()`
 
 const tadpole = `
 <p>In twelve weeks it will be a frog. Put it back where you found it.</p>

@@ -31,8 +31,12 @@ export default {
       await app.click(resources[stop])
       await app.stop(stop)
     }
-    const frame = app.page.frameLocator('.qx-frame iframe')
+    // The key was downloaded, but never opened before.
+    const frame = app.page.frameLocator('.qx-frame iframe').frameLocator('[title]')
     await frame.getByText('Look here').click()
     await frame.getByText('it will be a frog').waitFor()
+    await frame.getByText('Back to the key').click()
+    await frame.getByText('test yourself').click()
+    await frame.getByText('Which animal breathes through its skin?').waitFor()
   },
 } satisfies Tour

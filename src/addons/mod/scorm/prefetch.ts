@@ -4,10 +4,10 @@ import { ModulePrefetchHandler } from '@/core/components/course/prefetch/handler
 import type { Place } from '@/core/components/course/types'
 import { ignoreMissing } from '@/core/files/errors'
 import { accountIdOf } from '@/core/sites/fresh-view'
+import { installWorker } from '@/core/ui/frames/greet-wrapper'
 import { wordsFor } from '@/core/util/failures'
 import { completeAll, promiseWorks } from '@/core/util/promises'
 import { qxaModScormComponent } from './constants'
-import { installWorker } from './frame/install-worker'
 import { getPackageUrl, getScormFileList, whyUnsupported } from './package'
 import type { Scorm } from './types'
 

@@ -47,7 +47,10 @@ async function show(
   const chosen = isPluginFileUrl(href) ? await chooseAddress(qx, href, 'page', options) : href
   if (chosen === undefined) return Promise.reject()
   const limits = { maxBytes: getAutomaticLimit(qx), timeout: maxLimitedDuration }
-  const { address, sandbox } = await findFrameSource(qx, chosen, limits)
+  const source = await findFrameSource(qx, chosen, limits)
+  const { served } = source
+  // Only a `QxFrame` answers a service worker.
+  const { address, sandbox } = served?.site.needsWorker ? await served.assemble() : source
   // A file that is no PDF may turn out to be a page, which would run on our own origin.
   const isPdf = guessExtensionFromUrl(chosen.split('#')[0]) === 'pdf'
   if (sandbox !== undefined || !isPdf) frame.setAttribute('sandbox', sandbox ?? '')

@@ -1,7 +1,7 @@
 import type { Services } from '@/kernel/services'
 import { safeDecodeURIComponent } from '@/core/util/decoding'
 import { openLink } from '../links/links'
-import { findPackagePage, isPage, type FrameSource } from './frame-source'
+import { assemblePage, isPage, type FrameSource } from './frame-source'
 
 /** The message that `frame-script.js` posts from a downloaded page. */
 type FrameRequest =
@@ -16,18 +16,19 @@ type FrameRequest =
 
 /**
  * Handles a message from a downloaded page: opens the link or file, or returns the page to load and
- * the frame to load it in. A page for a new window gets a screen of its own, with this title. Messages
- * are untrusted, so they need user activation and can do no more than a link.
+ * the frame to load it in: only an assembled one cannot navigate by itself. A page for a new window gets a
+ * screen of its own, with this title. Messages are untrusted, so they need user activation and can do no more
+ * than a link.
  */
 export async function handleFrameRequest(
   qx: Services,
-  folder: string,
+  { folder, isAssembled }: Pick<FrameSource, 'folder' | 'isAssembled'>,
   frame: Window,
   { data, source }: MessageEvent,
   title = '',
 ): Promise<{ page: FrameSource; place: Window } | undefined> {
   const request = (data as { qxFrame?: FrameRequest } | null)?.qxFrame
-  if (!request || !navigator.userActivation.isActive) return undefined
+  if (!folder || !request || !navigator.userActivation.isActive) return undefined
   const windows = withInnerFrames(frame)
   const sender = windows.find((window) => window === source)
   if (!sender) return undefined
@@ -38,8 +39,8 @@ export async function handleFrameRequest(
   const path = safeDecodeURIComponent(String(request.file))
   const rest = String(request.rest)
   if (isPage(path)) {
-    const place = findTarget(windows, sender, String(request.target))
-    if (place) return { page: await findPackagePage(qx, folder, path, rest), place }
+    const place = isAssembled && findTarget(windows, sender, String(request.target))
+    if (place) return { page: await assemblePage(qx, folder, path, rest), place }
     const url = (await qx.$qxFS.getFile(`${folder}/${path}`)).toURL() + rest
     // Stands in for the click, which the window does not see in a frame: a screen that seems to open by
     // itself takes no clicks at first. Nor does one that is still being animated.

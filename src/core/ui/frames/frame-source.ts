@@ -6,6 +6,7 @@ import { getFileExtension, getMimeType, guessExtensionFromUrl } from '@/core/fil
 import { qxFilepoolFolder } from '@/core/filepool/records'
 import type { HttpRequest } from '@/core/http'
 import { PackagePage, pageType } from './package-page'
+import { openPackageSite, type PackageSite } from './package-site'
 
 /** What a frame loads, and how far it is trusted. */
 export interface FrameSource {
@@ -14,6 +15,8 @@ export interface FrameSource {
   sandbox?: string
   /** The folder of a downloaded package, whose pages may post requests. */
   folder?: string
+  /** For a page of a package, which is shown inside a wrapper page; `assemble` stands in for the origin. */
+  served?: { site: PackageSite; assemble(): Promise<FrameSource> }
   /** A blob: page with inline scripts, to be loaded by `navigateFrame` rather than by `src`. */
   isAssembled?: boolean
 }
@@ -50,16 +53,25 @@ export async function findFrameSource(
 }
 
 /** Finds a page by its path in a package's folder; `rest` is the query and fragment of its URL. */
-export async function findPackagePage(
+async function findPackagePage(
   qx: Services,
   folder: string,
   path: string,
   rest = '',
 ): Promise<FrameSource> {
-  if (qx.$qxApp.isDesktop()) {
-    const home = await qx.$qxHost.call('contentAddress', folder)
-    return { address: home + encodePath(path) + rest, sandbox: ownOriginSandbox, folder }
-  }
+  const assemble = () => assemblePage(qx, folder, path, rest)
+  const site = await openPackageSite(qx, folder)
+  const address = site.filesUrl + encodePath(path) + rest
+  return { address, sandbox: ownOriginSandbox, folder, served: { site, assemble } }
+}
+
+/** Inlines the files of a page, for a sandbox that has no origin. What its scripts load is missing. */
+export async function assemblePage(
+  qx: Services,
+  folder: string,
+  path: string,
+  rest = '',
+): Promise<FrameSource> {
   const markup = await new PackagePage(qx.$qxFS, folder, await readFrameScript()).read(path)
   const page = URL.createObjectURL(new Blob([markup], { type: pageType }))
   const fragment = rest.match(/#[^]*$/)?.[0] ?? ''

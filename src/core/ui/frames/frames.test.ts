@@ -7,7 +7,7 @@ import { mountForTest } from '@/testing/mount'
 import { enforcePagePolicy } from '@/testing/page-policy'
 import { practiceSite } from '@/testing/practice-site'
 import { forgetSites, signIn } from '@/testing/signed-in'
-import { findPackagePage } from './frame-source'
+import { assemblePage } from './frame-source'
 import QxFrame from './QxFrame.vue'
 
 enforcePagePolicy()
@@ -78,6 +78,8 @@ const files = {
 beforeEach(async () => {
   // Clicks into frames miss their target where the test's own page is scaled to fit.
   await page.viewport(600, 600)
+  // Without a DNS name for the origins of packages, their pages are assembled.
+  vi.spyOn(Node.prototype, 'baseURI', 'get').mockReturnValue('https://no-wildcard.invalid/')
   qx = bootForTest()
   await Promise.all([qx.$qxEmulatorFile.load(), qx.$qxLang.start()])
   folder = `${qx.$qxFilepool.getFilepoolFolderPath('frames')}/package`
@@ -130,7 +132,7 @@ test('a frame has the size that it is given, also below the usual one of an ifra
 })
 
 test('a downloaded page needs nothing from the server, which may be out of reach', async () => {
-  const { address } = await findPackagePage(qx, folder, 'more/next.html')
+  const { address } = await assemblePage(qx, folder, 'more/next.html')
   expect(await (await fetch(address)).text()).not.toContain(location.host)
 })
 
@@ -185,7 +187,7 @@ test('drawings, in the page and in files of their own, have their pictures and l
   const openFile = vi.spyOn(qx.$qxUtil, 'openFile').mockResolvedValue()
   const { next, frame } = show(await addressOf(`${folder}/plot.html`))
   await next()
-  const { address } = await findPackagePage(qx, folder, 'plot.html')
+  const { address } = await assemblePage(qx, folder, 'plot.html')
   expect(await (await fetch(address)).text()).toContain('<image xlink:href="data:image/svg+xml')
   await frame.getByText('Source').click()
   await vi.waitFor(() => expect(handleLink).toHaveBeenLastCalledWith('https://a.org/b'))
@@ -276,6 +278,24 @@ test('the spinner ends in time also for a document that has to be fetched first'
   expect(root.querySelector('ion-spinner')).not.toBeNull()
   await vi.advanceTimersByTimeAsync(15_100)
   expect(root.querySelector('ion-spinner')).toBeNull()
+})
+
+test('a package has an origin of its own, where its scripts load files, and find an end above them', async () => {
+  vi.restoreAllMocks()
+  const package_ = {
+    'quiz.html': '<!doctype html><body><script src="quiz.js"></script>',
+    'title.json': '"Question 1"',
+    'quiz.js': `let outermost = window
+      while (!outermost.API && outermost.parent !== outermost) outermost = outermost.parent
+      outermost = window
+      try { while (outermost.parent.document) outermost = outermost.parent } catch {}
+      fetch('title.json').then((file) => file.json()).then((title) => document.body.append(title))`,
+  }
+  for (const [name, text] of Object.entries(package_)) {
+    await qx.$qxFS.writeFile(`${folder}/${name}`, text)
+  }
+  const { frame } = show(await addressOf(`${folder}/quiz.html`))
+  await page.frameLocator(frame.getByTitle('Page')).getByText('Question 1').click()
 })
 
 test('a missing file shows an error', async () => {

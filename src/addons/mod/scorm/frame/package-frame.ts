@@ -1,20 +1,19 @@
-import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import { handleFrameRequest } from '@/core/ui/frames/frame-requests'
+import { frameFeatures, ownOriginSandbox, webSandbox } from '@/core/ui/frames/frame-source'
+import type { PackageSite } from '@/core/ui/frames/package-site'
+import { greetWrapper, startTimeout } from '@/core/ui/frames/greet-wrapper'
 import { within } from '@/core/util/promises'
 import { apiFunctions, type RuntimeSetup, type ScormRuntime } from '../runtime/runtime'
-import type { Call, FromWrapper, Greeting, ToWrapper } from './messages'
-import { listDataFiles, readPackageFile, type PackageSite } from './package-site'
+import type { Call, FromWrapper, ToWrapper } from './messages'
 
 /** Milliseconds. A package that hangs must not hold the learner. */
 const leaveTimeout = 5000
-const startTimeout = 30000
 
 /** The application's end of the wrapper page: it shows SCOs there, and replays their calls. */
 export class PackageFrame {
   readonly #element = document.createElement('iframe')
   readonly #channel = new MessageChannel()
-  readonly #started = Promise.withResolvers<'ready' | 'refused'>()
   #left = Promise.withResolvers<void>()
   /** The number of the page that is shown; 0 for none. */
   #page = 0
@@ -27,20 +26,18 @@ export class PackageFrame {
   ) {}
 
   async start(container: Element, title: string, setup: RuntimeSetup): Promise<void> {
-    const { wrapperUrl, sandbox, needsWorker } = this.site
-    const { port1, port2 } = this.#channel
     const frame = this.#element
-    const allow = 'autoplay; encrypted-media; fullscreen; picture-in-picture'
-    Object.assign(frame, { sandbox, allow, title, src: wrapperUrl })
-    const files = needsWorker ? await listDataFiles(this.qx, this.site.folder) : undefined
-    const greeting: Greeting = { setup, needsWorker, files }
-    const greet = () =>
-      frame.contentWindow?.postMessage(greeting, new URL(wrapperUrl).origin, [port2])
-    frame.addEventListener('load', greet, { once: true })
-    port1.onmessage = (event) => this.#receive(event)
+    const sandbox = this.site.needsWorker ? webSandbox : `${ownOriginSandbox} allow-popups`
+    const src = `${this.site.wrappersUrl}scorm.html`
+    Object.assign(frame, { sandbox, allow: frameFeatures, title, src })
+    this.#channel.port1.onmessage = ({ data }) => this.#receive(data)
     addEventListener('message', this.#followLink)
+    const greeted = new Promise<'ready' | 'refused'>((resolve) => {
+      const greet = () => resolve(greetWrapper(this.qx, this.site, frame, { setup }, this.#channel))
+      frame.addEventListener('load', greet, { once: true })
+    })
     container.append(frame)
-    const outcome = await within(startTimeout, this.#started.promise)
+    const outcome = await within(startTimeout, greeted)
     if (outcome === 'ready') return
     const key = outcome ? 'qxa.mod_scorm.errorworkerrefused' : 'qx.core.errorloadingcontent'
     return this.qx.$qxLang.translateAndReject(key)
@@ -84,11 +81,9 @@ export class PackageFrame {
     this.#channel.port1.postMessage(message)
   }
 
-  #receive({ data, ports }: MessageEvent<FromWrapper | undefined>) {
-    if (data?.type === 'ready' || data?.type === 'refused') this.#started.resolve(data.type)
-    else if (data?.type === 'file') void this.#sendFile(String(data.path), ports[0])
-    else if (!this.#page || data?.page !== this.#page) return
-    else if (data.type === 'call') this.#replay(data)
+  #receive(data: FromWrapper | undefined) {
+    if (!this.#page || !data || !('page' in data) || data.page !== this.#page) return
+    if (data.type === 'call') this.#replay(data)
     else if (data.type === 'left') {
       if (Array.isArray(data.calls)) data.calls.forEach((call) => this.#replay(call))
       this.#endPage()
@@ -101,16 +96,11 @@ export class PackageFrame {
     }
   }
 
-  async #sendFile(path: string, port?: MessagePort) {
-    const reading = readPackageFile(this.qx, this.site.folder, path)
-    port?.postMessage(await reading.catch(ignore('read a file of a package')))
-  }
-
   readonly #followLink = async (message: MessageEvent) => {
     const wrapper = this.#element.contentWindow
     if (!wrapper) return
     try {
-      await handleFrameRequest(this.qx, this.site.folder, wrapper, message)
+      await handleFrameRequest(this.qx, this.site, wrapper, message)
     } catch (error) {
       this.qx.$qxUtil.showErrorModalDefault(error, 'qx.core.errorloadingcontent')
     }

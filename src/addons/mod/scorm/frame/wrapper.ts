@@ -1,37 +1,15 @@
 // The script of `qx-content/scorm.html`. It runs on the package's origin and is bundled by itself.
-import { safeDecodeURIComponent } from '@/core/util/decoding'
-import { apiFunctions, ScormRuntime, type RuntimeSetup } from '../runtime/runtime'
-import type { Call, FromWrapper, Greeting, ToWrapper } from './messages'
-
-type Post = (message: FromWrapper, ports?: MessagePort[]) => void
-
-const application = parent
-// SCOs look for their API in one parent after the other. This ends the search here, since they may not access
-// the application's window.
-Object.assign(window, { parent: window })
+import { showPage, startWrapper } from '@/core/ui/frames/wrapper'
+import { apiFunctions, ScormRuntime } from '../runtime/runtime'
+import type { Call, FromWrapper, ScormGreeting, ToWrapper } from './messages'
 
 /** The windows that the package has opened, each with the function that closes it. */
 const windows = new Map<Window, () => void>()
 
-addEventListener('message', function greet({ source, data, ports }: MessageEvent<Greeting>) {
-  if (source !== application || !ports[0]) return
-  removeEventListener('message', greet)
-  void start(data, ports[0])
-})
+startWrapper(offerRuntime, { windows })
 
-async function start({ setup, needsWorker, files }: Greeting, port: MessagePort) {
-  const post: Post = (message, ports = []) => port.postMessage(message, ports)
-  if (setup) offerRuntime(setup, port, post)
-  equipPages(files)
-  try {
-    if (needsWorker) await startWorker((path, ports) => post({ type: 'file', path }, ports))
-    post({ type: 'ready' })
-  } catch {
-    post({ type: 'refused' })
-  }
-}
-
-function offerRuntime(setup: RuntimeSetup, port: MessagePort, post: Post) {
+function offerRuntime({ setup }: ScormGreeting, port: MessagePort) {
+  const post = (message: FromWrapper) => port.postMessage(message)
   let hasFailed = false
   let page = 0
   let frame: HTMLIFrameElement | undefined
@@ -53,12 +31,10 @@ function offerRuntime(setup: RuntimeSetup, port: MessagePort, post: Post) {
   })
   Object.assign(window, { API: Object.fromEntries(api) })
 
-  function open({ scoId, address, title, ...message }: ToWrapper & { type: 'open' }) {
-    page = message.page
-    runtime.loadSco(scoId)
-    const allow = 'autoplay *; encrypted-media *; fullscreen *; picture-in-picture *'
-    frame = Object.assign(document.createElement('iframe'), { src: address, title, allow })
-    document.body.append(frame)
+  function open(sco: ToWrapper & { type: 'open' }) {
+    page = sco.page
+    runtime.loadSco(sco.scoId)
+    frame = showPage(sco)
   }
 
   function leave() {
@@ -75,30 +51,12 @@ function offerRuntime(setup: RuntimeSetup, port: MessagePort, post: Post) {
     else if (data.type === 'leave') leave()
     else hasFailed = data.hasFailed
   }
-  // The last event in which a closing application still receives messages.
-  addEventListener('beforeunload', () => {
+  // The last event in which a closing application still receives messages. Ours are not trusted.
+  addEventListener('beforeunload', ({ isTrusted }) => {
+    if (!isTrusted) return
     isClosing = true
     leave()
   })
-}
-
-/** Starts the package's service worker. Fails without a secure context, or without third-party cookies. */
-async function startWorker(requestFile: (path: string, ports: MessagePort[]) => void) {
-  const { serviceWorker } = navigator
-  serviceWorker.onmessage = ({ data, ports }) => requestFile(data, [...ports])
-  if (!serviceWorker.controller) await serviceWorker.register('worker.js')
-  await serviceWorker.ready
-}
-
-/** Lets `frame-script.js` open windows, and `web-folder.js` read files synchronously. */
-function equipPages(files?: Map<string, Blob>) {
-  const folder = new URL('files/', document.baseURI).href
-  const findFile = (url: string) => {
-    const path = url.startsWith(folder) && url.slice(folder.length).replace(/[?#][^]*$/, '')
-    const file = path && files?.get(safeDecodeURIComponent(path))
-    return file && URL.createObjectURL(file)
-  }
-  Object.assign(window, { [Symbol.for('qx.package')]: { findFile, windows } })
 }
 
 /** Tells all pages that they unload: many SCOs save only then, and the browser's own events may be late. */
@@ -114,7 +72,8 @@ function dispatchUnload(root: Window) {
     Object.defineProperties(each.document, hidden)
   }
   for (const type of ['beforeunload', 'pagehide', 'visibilitychange', 'unload']) {
-    for (const each of all) {
+    // Some packages save in a handler of the outermost window that they can reach, which is this one.
+    for (const each of [...all, window]) {
       const target = type === 'visibilitychange' ? each.document : each
       target.dispatchEvent(new Event(type, { bubbles: true }))
     }

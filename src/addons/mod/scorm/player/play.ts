@@ -1,14 +1,14 @@
 import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
-import { limitTo } from '@/core/util/promises'
 import { siteTime } from '@/core/sites/time'
+import type { PackageSite } from '@/core/ui/frames/package-site'
+import { limitTo } from '@/core/util/promises'
 import {
   qxaModScormEventLaunchNextSco,
   qxaModScormEventLaunchPrevSco,
   qxaModScormEventUpdateToc,
 } from '../constants'
 import { PackageFrame } from '../frame/package-frame'
-import type { PackageSite } from '../frame/package-site'
 import { ScormRuntime, type RuntimeSetup } from '../runtime/runtime'
 import { getScoSrc } from '../toc'
 import { TrackSaver, type SaverOptions } from './track-saver'

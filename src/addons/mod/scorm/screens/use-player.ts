@@ -6,6 +6,7 @@ import { qxCoreNotDownloaded } from '@/core/constants'
 import { qxCoreEventOnlineStatusChanged, qxCoreEventSiteBack } from '@/core/events'
 import { ignoreMissing } from '@/core/files/errors'
 import { useEvent } from '@/core/ui/events'
+import { openPackageSite } from '@/core/ui/frames/package-site'
 import { findNeighbours } from '@/core/ui/navigation/toc'
 import {
   qxaModScormComponent,
@@ -14,7 +15,6 @@ import {
   qxaModScormEventUpdateToc,
   type PlayEvent,
 } from '../constants'
-import { openPackageSite } from '../frame/package-site'
 import { Play } from '../player/play'
 import { formatTocToArray, getAttemptState, isLaunchable, withUserData } from '../toc'
 import type { Mode, Sco, Scorm, TocEntry, UserData } from '../types'

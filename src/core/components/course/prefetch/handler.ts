@@ -17,6 +17,7 @@ import {
 } from '@/core/filepool/ids'
 import { withFreshView } from '@/core/sites/fresh-view'
 import type { Handler } from '@/core/sites/handler-registry'
+import { installWorker } from '@/core/ui/frames/greet-wrapper'
 import { extractDownloadableFilesFromHtmlAsFakeFileObjects } from '@/core/util/html'
 import { InFlight } from '@/core/util/in-flight'
 import { promiseWorks } from '@/core/util/promises'
@@ -126,6 +127,7 @@ export class ModulePrefetchHandler implements Handler {
       const { introFiles, revision, timemod } = await this.#readAnew(at, read)
       if (this.hasOwnFolder(at.module)) {
         dirPath ??= await pool.getPackageDirPathByUrl(at.site.getId(), at.module.url ?? '')
+        if (prefetch) installWorker(this.qx, dirPath).catch(ignore('install the package’s worker'))
       }
       const [siteId, ...owner] = this.#packageOf(at)
       const contents = this.getContentDownloadableFiles(at.module)

@@ -1,34 +1,30 @@
 import { ExpectedError } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import { getFileExtension, getMimeType } from '@/core/files/mime'
-import { ownOriginSandbox, webSandbox } from '@/core/ui/frames/frame-source'
 import { withCharset } from '@/core/util/charsets'
 import { safeDecodeURIComponent } from '@/core/util/decoding'
 
 /** Where a package's folder is served. This is never the application's origin. */
 export interface PackageSite {
   folder: string
-  wrapperUrl: string
-  /** Ends with "/". */
+  /** The address of the wrapper pages; like `filesUrl` it ends with "/". */
+  wrappersUrl: string
   filesUrl: string
-  sandbox: string
+  /** Whether the files have to come through a service worker. */
   needsWorker: boolean
 }
 
 export async function openPackageSite(qx: Services, folder: string): Promise<PackageSite> {
   if (qx.$qxApp.isDesktop()) {
     const filesUrl = await qx.$qxHost.call('contentAddress', folder)
-    const wrapperUrl = `${filesUrl}qx-content/scorm.html`
-    const sandbox = `${ownOriginSandbox} allow-popups`
-    return { folder, wrapperUrl, filesUrl, sandbox, needsWorker: false }
+    return { folder, wrappersUrl: `${filesUrl}qx-content/`, filesUrl, needsWorker: false }
   }
   // The application's own server, under a host name for this folder alone.
   const home = new URL(`${import.meta.env.BASE_URL}qx-content/`, document.baseURI)
   const host = /^(127\.0\.0\.1|\[::1\])$/.test(home.hostname) ? 'localhost' : home.hostname
   home.hostname = `${await labelOf(folder)}.content.${host}`
   if (home.origin === location.origin) throw new Error('A package needs an origin of its own.')
-  const [wrapperUrl, filesUrl] = [`${home}scorm.html`, `${home}files/`]
-  return { folder, wrapperUrl, filesUrl, sandbox: webSandbox, needsWorker: true }
+  return { folder, wrappersUrl: home.href, filesUrl: `${home}files/`, needsWorker: true }
 }
 
 /** Reads a file for the service worker. `urlPath` comes from the package and is not trusted. */

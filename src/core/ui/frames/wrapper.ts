@@ -1,0 +1,72 @@
+// What the wrapper pages in `qx-content/` share. They run on a package's origin, each with a bundle of its own.
+import { safeDecodeURIComponent } from '@/core/util/decoding'
+import type { Greeting, ShownPage, WrapperMessage } from './wrapper-messages'
+
+const application = parent
+
+/**
+ * Ends every climb through the parents of a package: some pages look in each for an API, and some for the
+ * outermost one whose document they may read.
+ */
+const outermost = {
+  get parent() {
+    return outermost
+  },
+  get document(): never {
+    throw new DOMException('The application is out of reach.', 'SecurityError')
+  },
+  /** `frame-script.js` posts to every window up to the application's. */
+  postMessage() {},
+}
+Object.assign(window, { parent: outermost })
+
+/**
+ * Waits for the application's greeting, and installs the service worker if the package needs one. Then `begin`
+ * gets the greeting and the port. `tools` are for `frame-script.js`.
+ */
+export function startWrapper<G extends Greeting>(
+  begin: (greeting: G, port: MessagePort) => void,
+  tools?: object,
+) {
+  addEventListener('message', async function greet(message: MessageEvent<G>) {
+    const [greeting, port] = [message.data, message.ports[0]]
+    if (message.source !== application || !port) return
+    removeEventListener('message', greet)
+    const noted = { findFile: (url: string) => findFile(url, greeting.files), ...tools }
+    Object.assign(window, { [Symbol.for('qx.package')]: noted })
+    const post = (answer: WrapperMessage, ports: MessagePort[] = []) =>
+      port.postMessage(answer, ports)
+    try {
+      if (greeting.needsWorker)
+        await startWorker((path, ports) => post({ type: 'file', path }, ports))
+    } catch {
+      return post({ type: 'refused' })
+    }
+    begin(greeting, port)
+    post({ type: 'ready' })
+  })
+}
+
+/** Shows a page of the package, which fills the wrapper. */
+export function showPage({ address, title }: ShownPage): HTMLIFrameElement {
+  const allow = 'autoplay *; encrypted-media *; fullscreen *; picture-in-picture *'
+  const style = 'position: fixed; inset: 0; width: 100%; height: 100%; border: 0'
+  const shown = { src: address, title, allow, style }
+  return document.body.appendChild(Object.assign(document.createElement('iframe'), shown))
+}
+
+/** Starts the package's service worker. Fails without a secure context, or without third-party cookies. */
+async function startWorker(requestFile: (path: string, ports: MessagePort[]) => void) {
+  const { serviceWorker } = navigator
+  serviceWorker.onmessage = ({ data, ports }) => requestFile(data, [...ports])
+  if (!serviceWorker.controller) await serviceWorker.register('worker.js')
+  await serviceWorker.ready
+}
+
+/** For `web-folder.js`, which reads files synchronously. */
+function findFile(url: string, files?: Map<string, Blob>): string | undefined {
+  const folder = new URL('files/', document.baseURI).href
+  const path = url.startsWith(folder) && url.slice(folder.length).replace(/[?#][^]*$/, '')
+  const file = path && files?.get(safeDecodeURIComponent(path))
+  return file ? URL.createObjectURL(file) : undefined
+}
