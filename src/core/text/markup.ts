@@ -3,8 +3,8 @@ import { parseInertly } from '@/core/util/inert'
 const lineBreak = /\r\n|\r|\n/g
 
 const lineSeparator = '\u2028'
-/** Elements whose text is not for readers. An annotation repeats a formula. */
-const hidden = 'annotation, annotation-xml, script, style'
+/** Elements whose text is not for readers. An annotation repeats a formula, and an iframe has text for old browsers. */
+const hidden = 'annotation, annotation-xml, iframe, script, style'
 const lineTag = new RegExp(
   '</?(?:address|article|aside|blockquote|br|caption|dd|div|dl|dt|fieldset|figcaption|figure|footer|' +
     'form|h[1-6]|header|hr|li|main|nav|ol|option|p|pre|section|table|td|th|tr|ul)\\b',

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { resolveOnSite } from '@/core/util/urls'
-import { createSanitiser } from './sanitise'
+import { createSanitiser, removeRiskyValues } from './sanitise'
 
 const sanitise = createSanitiser('kelvra', (url) => resolveOnSite(url, 'https://school.example'))
 const shown = (html: string) => sanitise(html).innerHTML
@@ -56,6 +56,18 @@ test.each([
     '<iframe src="/mod/page/view.php?id=3"></iframe>',
     '<iframe src="https://school.example/mod/page/view.php?id=3"></iframe>',
   ],
+  [
+    '<iframe src="https://slides.example/7">Embedded <a href="/a">slides</a></iframe>',
+    '<iframe src="https://slides.example/7"></iframe>',
+  ],
+  [
+    '<i></i><style>\n<!--\nb { color: red }\n--></style>',
+    '<i></i><style>\nb { color: red }\n--></style>',
+  ],
+  [
+    '<i></i><style>b { background: url("data:image/svg+xml,<svg/>") }</style>',
+    '<i></i><style>b { background: url("data:image/svg+xml,\\3c svg/>") }</style>',
+  ],
 ])('%s is shown as %s', (html, expected) => {
   expect(shown(html)).toBe(expected)
 })
@@ -95,6 +107,39 @@ test.each([
     }
   }
   expect(content.querySelector('img, iframe, use, object, embed, script')).toBeNull()
+})
+
+const attack = '<img src="data:," onerror="alert(1)">'
+
+test.each([
+  `<style><!--</style>${attack}--></style>`,
+  `<style>b { content: "<!-- </sty\n<!--le>${attack}" }</style>`,
+  `<style><\n<!--/style>${attack}</style>`,
+  `<noscript><style></noscript>${attack}</style></noscript>`,
+  `<noembed><style></noembed>${attack}</style></noembed>`,
+  `<xmp><style></xmp>${attack}</style></xmp>`,
+  `<template><style></template>${attack}</style></template>`,
+  `<svg></p><style><a id="</style>${attack}">`,
+  `<svg><style><!--</style>${attack}--></svg><svg><style>&lt;/style>${attack.replace('<', '&lt;')}</style></svg>`,
+  `<math><mtext><table><mglyph><style><!--</style><img title="--&gt;${attack.replace('<', '&lt;')}">`,
+  `<math><annotation-xml encoding="text/html"><style></annotation-xml></math>${attack}</style>`,
+  `<svg><iframe src="https://a.example/"><a title="</iframe>${attack}"></a></iframe></svg>`,
+  `<math><mtext><iframe src="https://a.example/"></mtext></math>${attack}</iframe></mtext></math>`,
+  `<iframe src="https://a.example/"><!--</iframe>${attack}--></iframe>`,
+  `<iframe src="javascript:alert(1)"><p>a</p></iframe><iframe srcdoc='${attack}'><p>a</p></iframe>`,
+])('raw text does not come alive when it is parsed again: %s', (html) => {
+  const content = sanitise(html)
+  removeRiskyValues(content)
+  // With scripting, the parser takes the content of <noscript> for text.
+  const inert = new DOMParser().parseFromString(content.innerHTML, 'text/html').body
+  const live = document.createElement('template')
+  live.innerHTML = content.innerHTML
+  for (const parsed of [content, inert, live.content]) {
+    expect(parsed.querySelector('[onerror], [srcdoc], iframe:not([src^=https])')).toBeNull()
+  }
+  for (const element of content.querySelectorAll('style, iframe')) {
+    if (element instanceof HTMLElement) expect(element.textContent).not.toMatch(/<[/\w!]/)
+  }
 })
 
 test('copies of a drawing cannot multiply without end', () => {

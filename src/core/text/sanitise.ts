@@ -1,4 +1,5 @@
 import createDOMPurify from 'dompurify'
+import { escapeMarkupInCSS } from '@/core/util/html'
 import { wouldClobber } from './clobbering'
 import { escapeInventedTags } from './markup'
 import { standInFor } from './stand-ins'
@@ -77,6 +78,11 @@ export function createSanitiser(
     SANITIZE_DOM: false,
   })
   purifier.addHook('uponSanitizeElement', (node) => {
+    // DOMPurify drops an iframe or style sheet whose raw text looks like markup, such as a link for browsers
+    // without frames, the old comment marks around a sheet, or an SVG image in a `url(…)`.
+    if (node instanceof HTMLIFrameElement) node.textContent = ''
+    if (node instanceof HTMLStyleElement)
+      node.textContent = escapeMarkupInCSS(node.textContent.replace(/^\s*<!--/gm, ''))
     const standIn = node instanceof Element && standInFor(node)
     // Inserted after the node, since DOMPurify then sanitises the stand-in in its turn.
     if (standIn) node.parentNode?.insertBefore(standIn, node.nextSibling)

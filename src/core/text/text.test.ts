@@ -25,6 +25,7 @@ describe('markup', () => {
     [markup.toPlainText, ['a < b, b > c & d <e'], 'a < b, b > c & d <e'],
     [markup.toPlainText, ['<p>a</p><p><b>b</b>c<br>d</p>\n<ul><li>e</li></ul>'], 'a bc d\ne'],
     [markup.toPlainText, ['<img alt="a > b">c'], 'c'],
+    [markup.toPlainText, ['<iframe src="/a">See <a href="/b">b</a></iframe>c'], 'c'],
     [markup.toPlainText, ['if (a<b && c>d) <b>x</b> 0<p and p>1'], 'if (a<b && c>d) x 0<p and p>1'],
     [
       markup.toPlainText,

@@ -69,6 +69,11 @@ export function extractDownloadableFilesFromHtmlAsFakeFileObjects(
   return extractDownloadableFilesFromHtml(html).map((fileurl) => ({ fileurl }))
 }
 
+/** Escapes each "<" of a style sheet that would begin a tag or comment in HTML. CSS reads the escape as "<". */
+export function escapeMarkupInCSS(css: string): string {
+  return css.replace(/<(?=[/\w!])/g, '\\3c ')
+}
+
 /** Matches a CSS url(), quoted or not. */
 const cssAddress = /url\(\s*(?:(["'])((?:\\[^]|(?!\1)[^\\])*)\1|([^"')]*))\s*\)/gi
 

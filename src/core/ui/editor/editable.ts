@@ -115,7 +115,8 @@ function parkAttributes(element: Element, source: Element, parked: ParkedMarkup)
   const isRenamed = element.localName !== source.localName
   if (!changed.length && !added.length && !isRenamed) return
   parked.park(element, {
-    source: source.cloneNode() as Element,
+    // The sanitiser empties iframes, so their text for old browsers is kept as well.
+    source: source.cloneNode(source.localName === 'iframe') as Element,
     editedTag: element.localName,
     changed: new Map(changed),
     added: added.map(({ name }) => name),

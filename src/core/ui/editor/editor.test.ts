@@ -150,6 +150,7 @@ test.each([
   '<p data-region="a" xml:lang="en" contextmenu="m" slot="b"><nolink class="x">moss</nolink> <my-box size="2">b</my-box></p>',
   '<img src="data:," srcset="data:, 2x" sizes="9px" usemap="#m" longdesc="a.html"><map name="m"><area href="/a" coords="1,2,3,4"></map>',
   'Loose <b>text</b><div>Block</div><iframe src="https://videos.example/1"></iframe>',
+  '<iframe src="https://slides.example/1">Embedded <a href="https://slides.example">slides</a></iframe><iframe src="https://forms.example/1">Loading…</iframe>',
   '<details open=""><summary>Hint</summary>Count twice.</details><style>p > b { color: red }</style>',
   '<template><p>Row</p></template><dl><dt>a</dt><dd>b</dd></dl><link rel="prev" href="/1"><noscript>Off</noscript>',
   '<form action="/search"><input name="q" value="a --&gt; b" required=""><select name="s"><option value="]&gt;">1</option></select></form>',

@@ -11,7 +11,7 @@ interface ParkedNode {
   preview?: Node[]
 }
 
-/** The attributes, and the tag name, that an element has on the site but not in the editor. */
+/** The attributes, the tag name and the raw text that an element has on the site but not in the editor. */
 export interface ParkedAttributes {
   source: Element
   editedTag: string

@@ -47,7 +47,7 @@ function restoreAttributes(
     const isOwn = source.hasAttribute(attribute.name) || added.includes(attribute.name)
     if (!isOwn) restored.setAttributeNode(attribute.cloneNode() as Attr)
   }
-  restored.append(...element.childNodes)
+  restored.append(...element.childNodes, ...source.cloneNode(true).childNodes)
   element.replaceWith(restored)
 }
 

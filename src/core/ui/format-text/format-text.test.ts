@@ -208,6 +208,61 @@ test('a style sheet changes neither the fonts nor the animations of the applicat
   expect([...document.fonts].map(({ family }) => family)).not.toContain('Arial')
 })
 
+const layout = 'margin: 9px; height: 100vh; display: flex; position: fixed; font-size: 9px'
+
+test.each([
+  `:root, :host { --ink: red; ${layout} } p { color: var(--ink) }`,
+  `html, body, p { color: red } body { ${layout} }`,
+  `@media all { body { color: red; ${layout} } } @media print { body { color: blue } }`,
+  `body { ${layout} } html body p, h2 { color: red } body > p:empty { color: blue }`,
+  `html > body > p { color: red } p > p { color: blue } body { --url: url("data:,<svg>"); ${layout} }`,
+])('a text takes the colours of a page, but not its layout: %s', async (css) => {
+  const plain = await show('<p>Text</p>')
+  const { content } = await show(`<style>${css}</style><p>Text</p>`)
+  await expect
+    .poll(() => getComputedStyle(content.querySelector('p')!).color)
+    .toBe('rgb(255, 0, 0)')
+  for (const name of ['margin', 'height', 'display', 'position', 'font-size']) {
+    const [value, expected] = [content, plain.content].map((element) =>
+      getComputedStyle(element).getPropertyValue(name),
+    )
+    expect.soft([name, value]).toEqual([name, expected])
+  }
+  expect(getComputedStyle(plain.content.querySelector('p')!).color).toBe('rgb(0, 0, 0)')
+})
+
+test.each([
+  ['body { color: #222 }', 'light'],
+  [':root { --ground: #eee } body { background: var(--ground) }', 'light'],
+  ['html { background: #111 } body { color: #eee }', 'dark'],
+])('the colours of a page are readable on any ground: %s is %s', async (css, expected) => {
+  const { root, content } = await show(`<style>${css}</style><pre>a</pre><button>b</button>`)
+  const shade = (color: string) => (parseInt(color.match(/\d+/)![0], 10) < 128 ? 'dark' : 'light')
+  for (const [ground, ink] of [
+    ['white', 'black'],
+    ['black', 'white'],
+  ]) {
+    root.style.cssText = `color: ${ink}; --qx-panel-color: ${ground}; --qx-inset-color: ${ground}`
+    const { backgroundColor, color } = getComputedStyle(content)
+    expect(shade(backgroundColor)).toBe(expected)
+    expect(shade(color)).not.toBe(expected)
+    for (const part of content.querySelectorAll('pre, button')) {
+      const style = getComputedStyle(part)
+      expect(style.color).toBe(color)
+      expect(style.backgroundColor).toMatch(/^rgba\(.+, 0(\.1\d*)?\)$/)
+    }
+  }
+})
+
+test('code and quotations have the colours that a text gives them', async () => {
+  const { content } = await show(`<style>pre, blockquote { background: black; color: white }</style>
+    <pre>a</pre><blockquote>b</blockquote>`)
+  for (const part of content.querySelectorAll('pre, blockquote')) {
+    const { backgroundColor, color } = getComputedStyle(part)
+    expect([backgroundColor, color]).toEqual(['rgb(0, 0, 0)', 'rgb(255, 255, 255)'])
+  }
+})
+
 const everywhere = 'position: fixed; inset: -3000px; z-index: 9; background: red'
 test.each<[string, Props]>([
   [`<div style="${everywhere}">Fake</div>`, {}],
@@ -427,6 +482,20 @@ test('photos that fill the cells of a table make it no wider than the text', asy
   const [image] = await showImages(`<table><tr>${cells}</table>`)
   const box = image.closest('.qx-wide-block')!
   await expect.poll(() => box.scrollWidth).toBe(box.clientWidth)
+})
+
+test('an image map keeps its size, and leads where its own text says', async () => {
+  const map = (href: string) => `${picture(900, 90, 'usemap="#map" style="max-width: 100%"')}
+    <map name="map"><area shape="rect" coords="800,0,900,90" href="${href}"></map>`
+  await showImages(map('/first'))
+  const [image] = await showImages(map('/second'))
+  const box = image.parentElement!
+  expect([image.offsetWidth, box.offsetWidth, viewerButton(image)]).toEqual([900, 400, null])
+  box.scrollLeft = 500
+  const { right, top } = image.getBoundingClientRect()
+  const area = document.elementFromPoint(right - 50, top + 45) as HTMLElement
+  area.click()
+  expect(qx.$qxContentLinksHelper.handleLink).toHaveBeenCalledExactlyOnceWith('/second')
 })
 
 test('a text may offer no viewer for its images', async () => {

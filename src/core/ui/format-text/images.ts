@@ -18,7 +18,7 @@ export function adaptImages(
   options: ExternalContentOptions,
   offersViewer: boolean,
 ): (shown: HTMLElement) => void {
-  const images = [...text.querySelectorAll('img')].map((image) => {
+  const images = [...text.querySelectorAll<HTMLImageElement>('img:not([usemap])')].map((image) => {
     const address = image.getAttribute('src') ?? ''
     return { image, container: offersViewer ? wrapImage(image) : undefined, address }
   })

@@ -1,4 +1,4 @@
-import { cssEscape } from '@/core/util/html'
+import { cssEscape, escapeMarkupInCSS } from '@/core/util/html'
 
 /** Attribute selectors on URLs would leak a token in them, one character per request. */
 const urlAttributeSelector = /\[([^\]|=]*\|)?(?=(background|href|poster|src|style)\b)/gi
@@ -15,13 +15,41 @@ const selectPicker = /::picker\(/gi
  */
 const globalAtRule = /@(property|font-face|(-webkit-)?keyframes qx-)/g
 
+/** The elements around a page's text, which no scope contains: as a whole selector, and as ancestors in one. */
+const pageSelector = /(^|, )(html|body|:root)(,|$)/
+const pageAncestors = /(?<=^|, )((html|:root) (> )?)?(html|body|:root)(?= )/g
+/** What the text's own box takes over from their rules. Layout and sizes are up to the application. */
+const pageProperties = /^(--|background|color$|font-(family|style|weight)$)/
+
+/** The browser's colours, and some of ours that suit any ground. In a layer, they give way to those of the page. */
+const pageColours = `@layer { :where(:scope) { background: white; color: black;
+  --qx-inset-color: #8882; --qx-panel-color: transparent; --qx-quiet-color: currentcolor;
+  --qx-primary-color: color-mix(in srgb, currentcolor, #37f) } }`
+
+/** Lets a page's rules for its root and body apply to the box of a text instead. */
+function adoptPageRules(parent: CSSStyleSheet | CSSConditionRule) {
+  for (let index = parent.cssRules.length - 1; index >= 0; index--) {
+    const rule = parent.cssRules[index]
+    if (rule instanceof CSSConditionRule) adoptPageRules(rule)
+    if (!(rule instanceof CSSStyleRule)) continue
+    rule.selectorText = rule.selectorText.replace(pageAncestors, ':where(:scope)')
+    if (!pageSelector.test(rule.selectorText)) continue
+    const adopted = parent.cssRules[parent.insertRule(rule.cssText, index)] as CSSStyleRule
+    adopted.selectorText = ':where(:scope)'
+    const { style } = adopted
+    for (const name of [...style]) if (!pageProperties.test(name)) style.removeProperty(name)
+    if (/(^| )(background|color)/.test(style.cssText)) parent.insertRule(pageColours, index)
+  }
+}
+
 /** Rewrites a style sheet so that it applies only inside the text that contains it. */
 export function confine(css: string): string {
   const sheet = new CSSStyleSheet()
   sheet.replaceSync(css)
+  adoptPageRules(sheet)
   // Parsed and serialised again, no stray brace can close the scope early.
   const rules = [...sheet.cssRules].map(({ cssText }) => cssText).join('\n')
-  const harmless = disableAttr(rules)
+  const harmless = escapeMarkupInCSS(disableAttr(rules))
     .replace(urlAttributeSelector, '$&no-')
     .replace(selectPicker, '::no-picker(')
     .replace(globalAtRule, '@none')

@@ -30,8 +30,12 @@ export function treatText(
   for (const link of text.querySelectorAll('a, area')) {
     makeLink(qx, link, { captureLink: true })
   }
+  // The browser looks for an image's map in the whole document, where other texts have maps of the same name.
+  const key = Math.random()
+  for (const map of text.querySelectorAll('map')) map.name += key
+  for (const image of text.querySelectorAll<HTMLImageElement>('img[usemap]')) image.useMap += key
   for (const video of text.querySelectorAll('video')) embedServiceVideo(video)
-  for (const medium of text.querySelectorAll('img, audio, video, iframe')) {
+  for (const medium of text.querySelectorAll('img:not([usemap]), audio, video, iframe')) {
     medium.classList.add('qx-media-adapt-width')
   }
   for (const button of text.querySelectorAll('.button')) {

@@ -1,8 +1,10 @@
 /**
- * Puts each table and displayed formula into a box in which it scrolls when it is wider than the text.
+ * Puts each table, displayed formula and image map into a box in which it scrolls when it is wider than the text.
  */
 export function boxWideBlocks(text: HTMLElement) {
-  for (const block of text.querySelectorAll<HTMLElement>('table, math[display=block]')) {
+  for (const block of text.querySelectorAll<HTMLElement>(
+    'table, math[display=block], img[usemap]',
+  )) {
     if (block.parentElement?.closest('table')) continue
     const box = text.ownerDocument.createElement('div')
     box.className = 'qx-wide-block'

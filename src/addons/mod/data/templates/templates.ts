@@ -1,5 +1,6 @@
 import { escapeForRegex } from '@/core/text/addresses'
 import { decodeHTML } from '@/core/text/markup'
+import { escapeMarkupInCSS } from '@/core/util/html'
 import type { Entry } from '../entries'
 import type { AccessInformation, DatabaseRecord } from '../wire'
 
@@ -65,8 +66,8 @@ const cssComment = /\/\*[^]*?\*\/|(?<=^|[\s;{}])\/\/.*/g
 /** The teacher's style sheet as a part of the text, where it is confined like any text's styles. */
 export function toStyleElement(css: string | null | undefined): string {
   if (!css) return ''
-  // Escapes the "<" of "</style>", which would close the element. CSS reads the escape as that character.
-  const rules = css.replace(cssComment, '').replace(/<(?=[/\w!])/g, '\\3c ')
+  // A "</style>" would close the element.
+  const rules = escapeMarkupInCSS(css.replace(cssComment, ''))
   // Nested, a bare "td" is specific enough to win over the application's styles for texts.
   return `<style>:scope{${rules}}</style>`
 }
