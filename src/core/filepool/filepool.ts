@@ -363,6 +363,12 @@ export class Filepool {
     return this.#files.exist(siteId, component, componentId)
   }
 
+  /** Whether any component uses a file. One that was downloaded without naming a component has no use. */
+  async isFileUsedByUrl(siteId: string, url: string): Promise<boolean> {
+    const uses = await this.#records.usesOf(await this.#records.identify(siteId, url))
+    return uses.length > 0
+  }
+
   async removeFileByUrl(siteId: string, url: string): Promise<void> {
     await this.#files.remove(await this.#records.identify(siteId, url))
   }

@@ -115,12 +115,20 @@ test('an add-on imports constants, or looks them up by name', async () => {
   expect(qx.$qxAddonManager.get('qxaCalendarDefaultNotifTime')).toBe(60)
 })
 
-test('an icon that an add-on names by class is drawn', async () => {
+test.each([
+  ['names by class', 'ion-ribbon-b', 'ionicon'],
+  ['has registered itself', 'pond', 'pond'],
+])('an icon that an add-on %s is drawn', async (_, icon, drawing) => {
+  // As `addIcons` of Ionicons does it.
+  const script = `const { map } = window.Ionicons
+    const pond = 'data:image/svg+xml;utf8,<svg xmlns="http://www.w3.org/2000/svg" class="pond"/>'
+    if (!map.get('pond')) map.set('pond', pond)`
+  await offer({ pond: { script } })
   const qx = start()
   await signInAndLoad(qx)
-  const host = mountForTest(qx, () => h(IonIcon, { icon: 'ion-ribbon-b' }))
-  const drawing = () => host.querySelector('ion-icon')!.shadowRoot!.querySelector('svg')
-  await vi.waitFor(() => expect(drawing()).not.toBeNull())
+  const host = mountForTest(qx, () => h(IonIcon, { icon }))
+  const drawn = () => host.querySelector('ion-icon')!.shadowRoot!.querySelector('svg')
+  await vi.waitFor(() => expect(drawn()).toHaveClass(drawing))
 })
 
 test('an add-on loads after its dependencies, or not at all', async () => {

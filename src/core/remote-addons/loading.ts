@@ -72,7 +72,9 @@ async function loadNamedIcons() {
   const { findIcon } = await import('../ui/named-icons')
   const shared: { Ionicons?: { map: Map<string, string> } } = window as object
   const { map } = (shared.Ionicons ??= { map: new Map() })
-  map.get = (name) => Map.prototype.get.call(map, name) ?? findIcon(name)
+  // Finds nothing for other names: `addIcons` registers an icon only if its name is free.
+  const find = (name: string) => (name.startsWith('ion-') ? findIcon(name) : undefined)
+  map.get = (name) => Map.prototype.get.call(map, name) ?? find(name)
 }
 
 function linkStyles(address: string) {

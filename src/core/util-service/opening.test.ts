@@ -109,17 +109,21 @@ test('a window that the browser blocks, since the click is too old, opens after 
   expect(tab.opener).toBeNull()
 })
 
-test.each(['javascript:alert(1)', 'file:///etc/passwd', 'data:text/html,a', 'ms-other:b', ''])(
-  'nothing opens "%s", and the user is told',
-  (url) => {
-    const { host, browser, showErrorModal, opening } = begin()
-    opening.openInBrowser(url)
-    expect(showErrorModal).toHaveBeenCalledOnce()
-    if (!url.startsWith('file')) opening.openInApp(url)
-    expect(host.call).not.toHaveBeenCalled()
-    expect(browser.open).not.toHaveBeenCalled()
-  },
-)
+test.each([
+  ['file:///etc/passwd', 1],
+  ['data:text/html,a', 1],
+  ['ms-other:b', 1],
+  ['', 1],
+  ['about:blank', 0],
+  ['javascript:alert(1)', 0],
+])('nothing opens "%s", and the user is told unless it is a blank window', (url, messages) => {
+  const { host, browser, showErrorModal, opening } = begin()
+  opening.openInBrowser(url)
+  expect(showErrorModal).toHaveBeenCalledTimes(messages)
+  if (!url.startsWith('file')) opening.openInApp(url)
+  expect(host.call).not.toHaveBeenCalled()
+  expect(browser.open).not.toHaveBeenCalled()
+})
 
 test('a custom scheme URL is handled inside the application', () => {
   const { host, launches, opening } = begin()

@@ -102,6 +102,8 @@ export class Opening {
     if (this.#isRepeated(url)) return
     const { $qxApp: app, qxCoreConfigConstants: configuration } = this.qx
     if (url.startsWith(`${configuration.customurlscheme}:`)) this.qx.$qxURLDelegate.notify(url)
+    // Scripts open these as a blank window to write into.
+    else if (/^(about|javascript):/i.test(url)) this.#log().warn('No blank window is opened.')
     else if (!systemSchemes.test(url)) this.#refuse()
     else if (app.isDesktop()) void this.#openWithSystem(url)
     else if (app.isDevice()) window.open(url, '_system')

@@ -221,6 +221,42 @@ test('a double tap does not press what has come while the finger was down', () =
   expect(onClick).toHaveBeenCalledOnce()
 })
 
+const gestures = {
+  tap: ['pointerdown', 'click'],
+  scroll: ['pointerdown', 'pointercancel'],
+  stop: ['pointerdown', 'pointerup'],
+  'palm down': ['pointerdown'],
+  'palm up': ['pointercancel'],
+}
+
+test.each<[string, Record<number, keyof typeof gestures>, number]>([
+  ['a tap counts after a scroll', { 0: 'scroll', 200: 'tap' }, 1],
+  [
+    'a tap counts after one that only stops the scrolling',
+    { 0: 'scroll', 300: 'stop', 500: 'tap' },
+    1,
+  ],
+  ['a tap, a scroll and a tap count', { 0: 'tap', 500: 'scroll', 700: 'tap' }, 2],
+  ['a double tap counts once despite a scroll', { 0: 'tap', 80: 'scroll', 200: 'tap' }, 1],
+  [
+    'a double tap counts once beside a palm',
+    { 0: 'palm down', 50: 'tap', 99: 'palm up', 200: 'tap' },
+    1,
+  ],
+])('%s', (_, touches, times) => {
+  const { button, onClick, replace } = addButton()
+  onClick.mockImplementation(replace)
+  const time = vi.spyOn(Event.prototype, 'timeStamp', 'get')
+  onTestFinished(() => time.mockRestore())
+  for (const [start, gesture] of Object.entries(touches)) {
+    time.mockReturnValue(Number(start))
+    const pointerId = gesture.startsWith('palm') ? 2 : 1
+    const touch = { pointerType: 'touch', pointerId, bubbles: true, cancelable: true }
+    for (const type of gestures[gesture]) button().dispatchEvent(new PointerEvent(type, touch))
+  }
+  expect(onClick).toHaveBeenCalledTimes(times)
+})
+
 test('a dialog is not answered by somebody who goes on typing, until the keys have rested', async () => {
   const field = document.body.appendChild(document.createElement('textarea'))
   onTestFinished(() => field.remove())

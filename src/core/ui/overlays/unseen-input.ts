@@ -141,6 +141,8 @@ function findField(event: Event): HTMLElement | undefined {
  */
 class DoubleClicks {
   last = { x: 0, y: 0, time: -Infinity }
+  /** The last press that has clicked. One that scrolls, or only stops the scrolling, is no first click. */
+  #clicked = this.last
   /** Whether the last click is at least the third of a steady series, and sends nothing. */
   isSteady = false
   #count = 0
@@ -150,8 +152,8 @@ class DoubleClicks {
   #first: { control: Element | null; step?: string } = { control: null }
 
   note({ target, clientX: x, clientY: y, timeStamp: time }: PointerEvent) {
-    const { last } = this
-    const pause = Math.hypot(x - last.x, y - last.y) < 24 ? time - last.time : Infinity
+    const before = this.#clicked
+    const pause = Math.hypot(x - before.x, y - before.y) < 24 ? time - before.time : Infinity
     this.last = { x, y, time }
     this.#count = pause < steadyPause ? this.#count + 1 : 1
     this.#control =
@@ -164,6 +166,7 @@ class DoubleClicks {
   }
 
   check(event: PointerEvent) {
+    this.#clicked = this.last
     const [control, first] = [this.#control, this.#first]
     const step = control?.closest<HTMLElement>('[data-step]')?.dataset.step
     // Android gives each tap a click count of 1.

@@ -74,25 +74,31 @@ export function toPrefetchHandler(
   const { $qxFilepool: pool, $qxFS: files } = qx
   const { prototype } = ModulePrefetchHandler
   const handler = new ModulePrefetchHandler(qx)
+  const isUsed = (at: Place, file: ContentFile) =>
+    pool.isFileUsedByUrl(at.site.getId(), addressOf(file))
   const defaults = {
     getIntroFiles: async () => [],
     isFileDownloadable: () => true,
     getRevisionAndTimemodified: async (at: Place) => versionOfFiles(await handler.getFiles(at)),
-    // An add-on may have downloaded the files without naming its component, so they are found by their URLs, too.
+    // An add-on may have downloaded files without naming its component: those that it lists and nothing uses.
     async getDownloadedSize(at: Place) {
-      const measure = async (file: ContentFile) =>
-        files.getFileSize(await pool.getFilePathByUrl(at.site.getId(), addressOf(file)))
+      const measure = async (file: ContentFile) => {
+        if (await isUsed(at, file)) return 0
+        return files.getFileSize(await pool.getFilePathByUrl(at.site.getId(), addressOf(file)))
+      }
       // Some contents have no address.
       const sizes = (await handler.getFiles(at)).map((file) =>
         measure(file).catch(ignore('measure a file', () => 0)),
       )
       const size = (await Promise.all(sizes)).reduce((sum, each) => sum + each, 0)
-      return size || prototype.getDownloadedSize.call(handler, at)
+      return size + (await prototype.getDownloadedSize.call(handler, at))
     },
     async removeFiles(at: Place) {
       await prototype.removeFiles.call(handler, at)
-      const listed = await handler.getFiles(at)
-      await settleAll(listed.map((file) => pool.removeFileByUrl(at.site.getId(), addressOf(file))))
+      const remove = async (file: ContentFile) => {
+        if (!(await isUsed(at, file))) await pool.removeFileByUrl(at.site.getId(), addressOf(file))
+      }
+      await settleAll((await handler.getFiles(at)).map(remove))
     },
   }
   return Object.assign(handler, defaults, overridesOf(given, given))

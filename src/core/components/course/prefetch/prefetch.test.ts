@@ -195,7 +195,7 @@ test("an add-on's own object is asked about a module and its course", async () =
   expect(await status()).toBe('notdownloaded')
 })
 
-test('the files that an add-on lists count and go, also if it has downloaded them by URL alone', async () => {
+test('the files that an add-on has downloaded by URL alone count, and go unless others use them', async () => {
   const { $qxFilepool: pool } = qx
   await start()
   const { entries } = await qx.$qxaFiles.getMyFiles()
@@ -217,6 +217,13 @@ test('the files that an add-on lists count and go, also if it has downloaded the
   expect(await registry.getModuleDownloadedSize(...about)).toBe(filesize)
   await registry.removeModuleFiles(...about)
   expect(await pool.getFileStateByUrl(site.getId(), url)).toBe('notdownloaded')
+
+  await registry.prefetchModule(...about)
+  await pool.downloadUrl(site.getId(), url, true, 'qxaModPage', mapsId)
+  await registry.removeModuleFiles(...about)
+  expect(await pool.getFileStateByUrl(site.getId(), url)).toBe('downloaded')
+  await registry.invalidateModules([about[0]], biologyId)
+  expect(await registry.getModuleDownloadedSize(...about)).toBe(0)
 })
 
 test('an add-on replaces operations of a handler that it has made', async () => {
