@@ -25,7 +25,10 @@ export class PageFiles {
   async send(request: IncomingMessage, response: ServerResponse, urlPath: string): Promise<void> {
     // The application frames its blank page and the content pages; nothing may frame the application.
     const ancestors = urlPath === '/blank.html' ? "'self'" : "'none'"
-    if (!isContentPage(urlPath)) {
+    if (isContentPage(urlPath)) {
+      // In a plain browser a package is of the application's site. A busy one must not hold it up.
+      response.setHeader('Origin-Agent-Cluster', '?1')
+    } else {
       response.setHeader('Content-Security-Policy', `frame-ancestors ${ancestors}`)
     }
     const file = await this.#folder.locate(urlPath === '/' ? 'index.html' : `.${urlPath}`)

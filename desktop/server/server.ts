@@ -65,7 +65,8 @@ export class HostServer {
 
     if (destination.kind === 'content') {
       const folder = this.parts.content.find(destination.label)
-      if (!folder) return end(response, 404)
+      // A service worker of the package's own could answer for the wrapper pages.
+      if (!folder || request.headers['service-worker']) return end(response, 404)
       response.setHeader('Content-Security-Policy', `frame-ancestors 'self' ${pageOrigin}`)
       if (isContentPage(path)) return this.parts.page.send(request, response, path)
       const resolved = await folder.locate(`.${path}`)

@@ -14,7 +14,8 @@ self.addEventListener('activate', (event) => event.waitUntil(self.clients.claim(
 self.addEventListener('fetch', (event) => {
   const address = event.request.url.replace(/[?#].*/, '')
   if (wrappers.includes(address)) {
-    event.respondWith(fetch(event.request).catch(() => caches.match(address)))
+    // Goes by the copy, since a request can hang. So after an update, the application meets the previous wrapper once.
+    event.respondWith(caches.match(address).then((copy) => copy ?? fetch(event.request)))
     if (wrapperPages.includes(address)) event.waitUntil(store().catch(() => {}))
   } else if (pageScripts.includes(address)) {
     event.respondWith(caches.match(address).then((script) => script ?? fetch(address)))

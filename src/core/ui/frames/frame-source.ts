@@ -1,4 +1,4 @@
-import { ExpectedError } from '@/kernel/log'
+import { ExpectedError, ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import { qxFsSitesFolder } from '@/core/files'
 import { encodePath, isOnlineAddress } from '@/core/files/addresses'
@@ -60,7 +60,8 @@ async function findPackagePage(
   rest = '',
 ): Promise<FrameSource> {
   const assemble = () => assemblePage(qx, folder, path, rest)
-  const site = await openPackageSite(qx, folder)
+  const site = await openPackageSite(qx, folder).catch(ignore('find an origin for a package'))
+  if (!site) return assemble()
   const address = site.filesUrl + encodePath(path) + rest
   return { address, sandbox: ownOriginSandbox, folder, served: { site, assemble } }
 }

@@ -4,20 +4,26 @@ import type { Greeting, ShownPage, WrapperMessage } from './wrapper-messages'
 
 const application = parent
 
+let climbs = 0
+
 /**
  * Ends every climb through the parents of a package: some pages look in each for an API, and some for the
- * outermost one whose document they may read.
+ * outermost one whose document they may read. Otherwise it is like the wrapper itself, where they may also look
+ * through the frames, and save in a handler.
  */
-const outermost = {
-  get parent() {
-    return outermost
+const outermost: Window = new Proxy(window, {
+  get(_, name) {
+    // Some pages climb until they reach the real `top`. They get there after a moment.
+    if (name === 'parent') return ++climbs % 1e6 ? outermost : application
+    if (name === 'top') return outermost
+    if (name === 'location' || name === 'API') return undefined
+    if (name === 'document') throw new DOMException('This is out of reach.', 'SecurityError')
+    const value = Reflect.get(window, name)
+    // The browser's own functions refuse a proxy as "this".
+    return typeof value !== 'function' || value.prototype ? value : value.bind(window)
   },
-  get document(): never {
-    throw new DOMException('The application is out of reach.', 'SecurityError')
-  },
-  /** `frame-script.js` posts to every window up to the application's. */
-  postMessage() {},
-}
+  set: (_, name, value) => Reflect.set(window, name, value),
+})
 Object.assign(window, { parent: outermost })
 
 /**
@@ -50,7 +56,8 @@ export function startWrapper<G extends Greeting>(
 /** Shows a page of the package, which fills the wrapper. */
 export function showPage({ address, title }: ShownPage): HTMLIFrameElement {
   const allow = 'autoplay *; encrypted-media *; fullscreen *; picture-in-picture *'
-  const style = 'position: fixed; inset: 0; width: 100%; height: 100%; border: 0'
+  // Some pages set the height of their frame, whose end could then not be reached.
+  const style = 'position: fixed; inset: 0; width: 100%; height: 100%; max-height: 100%; border: 0'
   const shown = { src: address, title, allow, style }
   return document.body.appendChild(Object.assign(document.createElement('iframe'), shown))
 }
