@@ -215,6 +215,7 @@ test.each([
   `html, body, p { color: red } body { ${layout} }`,
   `@media all { body { color: red; ${layout} } } @media print { body { color: blue } }`,
   `body { ${layout} } html body p, h2 { color: red } body > p:empty { color: blue }`,
+  `@layer theme { :root { --ink: red } } p { color: var(--ink) }`,
   `html > body > p { color: red } p > p { color: blue } body { --url: url("data:,<svg>"); ${layout} }`,
 ])('a text takes the colours of a page, but not its layout: %s', async (css) => {
   const plain = await show('<p>Text</p>')
@@ -261,6 +262,18 @@ test('code and quotations have the colours that a text gives them', async () => 
     const { backgroundColor, color } = getComputedStyle(part)
     expect([backgroundColor, color]).toEqual(['rgb(0, 0, 0)', 'rgb(255, 255, 255)'])
   }
+})
+
+test('cells have the lines that a text gives them', async () => {
+  const { content } = await show(`<style>td { border: 2px solid red; padding: 1px }</style>
+    <table border="0"><tr><td>a</td></tr></table>`)
+  const { borderTop, paddingLeft } = getComputedStyle(content.querySelector('td')!)
+  expect([borderTop, paddingLeft]).toEqual(['2px solid rgb(255, 0, 0)', '1px'])
+})
+
+test('a custom property with the name of a colour in it colours nothing', async () => {
+  const { content } = await show('<style>:root { --fade: color 1s }</style><p>a</p>')
+  expect(getComputedStyle(content).backgroundColor).toBe('rgba(0, 0, 0, 0)')
 })
 
 const everywhere = 'position: fixed; inset: -3000px; z-index: 9; background: red'
@@ -496,6 +509,12 @@ test('an image map keeps its size, and leads where its own text says', async () 
   const area = document.elementFromPoint(right - 50, top + 45) as HTMLElement
   area.click()
   expect(qx.$qxContentLinksHelper.handleLink).toHaveBeenCalledExactlyOnceWith('/second')
+})
+
+test('an image without its map fits into the text, and one with a map stays in the middle', async () => {
+  const [lost, centred] = await showImages(`${picture(900, 90, 'usemap="#lost"')}
+    ${picture(100, 90, 'usemap="#map" style="display: block; margin: auto"')}<map name="map"></map>`)
+  expect([lost.offsetWidth, centred.offsetLeft]).toEqual([400, 150])
 })
 
 test('a text may offer no viewer for its images', async () => {

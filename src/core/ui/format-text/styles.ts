@@ -27,10 +27,10 @@ const pageColours = `@layer { :where(:scope) { background: white; color: black;
   --qx-primary-color: color-mix(in srgb, currentcolor, #37f) } }`
 
 /** Lets a page's rules for its root and body apply to the box of a text instead. */
-function adoptPageRules(parent: CSSStyleSheet | CSSConditionRule) {
+function adoptPageRules(parent: CSSStyleSheet | CSSGroupingRule) {
   for (let index = parent.cssRules.length - 1; index >= 0; index--) {
     const rule = parent.cssRules[index]
-    if (rule instanceof CSSConditionRule) adoptPageRules(rule)
+    if (rule instanceof CSSConditionRule || rule instanceof CSSLayerBlockRule) adoptPageRules(rule)
     if (!(rule instanceof CSSStyleRule)) continue
     rule.selectorText = rule.selectorText.replace(pageAncestors, ':where(:scope)')
     if (!pageSelector.test(rule.selectorText)) continue
@@ -38,7 +38,9 @@ function adoptPageRules(parent: CSSStyleSheet | CSSConditionRule) {
     adopted.selectorText = ':where(:scope)'
     const { style } = adopted
     for (const name of [...style]) if (!pageProperties.test(name)) style.removeProperty(name)
-    if (/(^| )(background|color)/.test(style.cssText)) parent.insertRule(pageColours, index)
+    // The value of a custom property may have these words, too.
+    const hasColours = [...style].some((name) => /^(background|color)/.test(name))
+    if (hasColours) parent.insertRule(pageColours, index)
   }
 }
 

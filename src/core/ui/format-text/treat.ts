@@ -32,8 +32,12 @@ export function treatText(
   }
   // The browser looks for an image's map in the whole document, where other texts have maps of the same name.
   const key = Math.random()
-  for (const map of text.querySelectorAll('map')) map.name += key
-  for (const image of text.querySelectorAll<HTMLImageElement>('img[usemap]')) image.useMap += key
+  const maps = [...text.querySelectorAll('map')]
+  for (const image of text.querySelectorAll<HTMLImageElement>('img[usemap]')) {
+    if (maps.some(({ name }) => image.useMap === `#${name}`)) image.useMap += key
+    else image.removeAttribute('usemap')
+  }
+  for (const map of maps) map.name += key
   for (const video of text.querySelectorAll('video')) embedServiceVideo(video)
   for (const medium of text.querySelectorAll('img:not([usemap]), audio, video, iframe')) {
     medium.classList.add('qx-media-adapt-width')
