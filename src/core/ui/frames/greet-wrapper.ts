@@ -12,7 +12,7 @@ export const startTimeout = 30000
 
 /**
  * Greets a wrapper page that has just loaded, and answers its requests for files from then on. Resolves to
- * "refused" if the browser refuses the package's service worker.
+ * "refused" if the browser refuses the package's service worker, or does not start it in time.
  */
 export async function greetWrapper(
   qx: Services,
@@ -33,6 +33,8 @@ export async function greetWrapper(
       else if (data?.type === 'ready' || data?.type === 'refused') resolve(data.type)
     })
     port1.start()
+    // Only from here on: listing the files of a large package may take long.
+    setTimeout(resolve, startTimeout, 'refused')
     const { origin } = new URL(wrappersUrl)
     frame.contentWindow?.postMessage({ ...greeting, needsWorker, files }, origin, [port2])
   })

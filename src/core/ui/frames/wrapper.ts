@@ -16,7 +16,7 @@ const outermost: Window = new Proxy(window, {
     // Some pages climb until they reach the real `top`. They get there after a moment.
     if (name === 'parent') return ++climbs % 1e6 ? outermost : application
     if (name === 'top') return outermost
-    if (name === 'location' || name === 'API') return undefined
+    if (name === 'location') return undefined
     if (name === 'document') throw new DOMException('This is out of reach.', 'SecurityError')
     const value = Reflect.get(window, name)
     // The browser's own functions refuse a proxy as "this".

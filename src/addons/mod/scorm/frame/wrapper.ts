@@ -78,6 +78,8 @@ function dispatchUnload(root: Window) {
       target.dispatchEvent(new Event(type, { bubbles: true }))
     }
   }
+  // On the desktop, `web-folder.js` would call it for the next page, too.
+  window.onunload = null
   // Removing the frame fires the browser's own events, and handlers would run twice.
   const stop = (event: Event) => event.stopImmediatePropagation()
   for (const each of all) {
