@@ -1,5 +1,5 @@
 import { setTimeout as delay } from 'node:timers/promises'
-import type { Locator, Page } from 'playwright-core'
+import type { FrameLocator, Locator, Page } from 'playwright-core'
 import type { SiteKind } from '../practice-site/content/index.ts'
 import { password } from '../practice-site/content/people.ts'
 import type { PracticeServer } from '../practice-site/http/server.ts'
@@ -48,6 +48,11 @@ export class Visitor {
 
   get keyboard(): Keyboard {
     return new Keyboard(this.page)
+  }
+
+  /** The page of a downloaded package, which is in a wrapper page. */
+  get packagePage(): FrameLocator {
+    return this.page.frameLocator('.qx-frame iframe').frameLocator('[title]')
   }
 
   /** Waits until the screen is at rest, checks it, and saves `<name>-<width>.png`. */

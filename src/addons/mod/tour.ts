@@ -29,8 +29,7 @@ const isOnce = (text: string, records: unknown) => JSON.stringify(records).split
 const hasFile = ({ files }: State, name: string, area: string) =>
   files.filter((file) => file.name === name && file.area.includes(area)).length === 1
 
-const seeInFrame = (app: Visitor, text: string) =>
-  app.page.frameLocator('.qx-frame iframe').getByText(text).waitFor()
+const seeInFrame = (app: Visitor, text: string) => app.packagePage.getByText(text).waitFor()
 
 async function attach(app: Visitor, name: string) {
   await app.click('Add file')

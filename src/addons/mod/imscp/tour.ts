@@ -2,8 +2,7 @@ import type { Tour } from '#tour'
 
 export default {
   async 'reading a content package, also after a restart without a connection'(app) {
-    const seeInFrame = (text: string) =>
-      app.page.frameLocator('.qx-frame iframe').frameLocator('[title]').getByText(text).waitFor()
+    const seeInFrame = (text: string) => app.packagePage.getByText(text).waitFor()
 
     await app.signIn('student')
     await app.openActivity('Ecology reader')

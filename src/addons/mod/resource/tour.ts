@@ -32,7 +32,7 @@ export default {
       await app.stop(stop)
     }
     // The key was downloaded, but never opened before.
-    const frame = app.page.frameLocator('.qx-frame iframe').frameLocator('[title]')
+    const frame = app.packagePage
     await frame.getByText('Look here').click()
     await frame.getByText('it will be a frog').waitFor()
     await frame.getByText('Back to the key').click()
