@@ -4,21 +4,19 @@
  */
 const inScope = (name) => new URL(name, self.registration.scope).href
 const wrapperPages = ['folder.html', 'scorm.html'].map(inScope)
-const wrappers = [...wrapperPages, ...['folder.js', 'scorm.js'].map(inScope)]
 /** The scripts that every page of the package gets. */
 const pageScripts = ['web-folder.js', '../frame-script.js'].map(inScope)
+const ownFiles = [...wrapperPages, ...['folder.js', 'scorm.js'].map(inScope), ...pageScripts]
 const folder = inScope('files/')
 
 self.addEventListener('install', (event) => event.waitUntil(install()))
 self.addEventListener('activate', (event) => event.waitUntil(self.clients.claim()))
 self.addEventListener('fetch', (event) => {
   const address = event.request.url.replace(/[?#].*/, '')
-  if (wrappers.includes(address)) {
+  if (ownFiles.includes(address)) {
     // Goes by the copy, since a request can hang. So after an update, the application meets the previous wrapper once.
     event.respondWith(caches.match(address).then((copy) => copy ?? fetch(event.request)))
     if (wrapperPages.includes(address)) event.waitUntil(store().catch(() => {}))
-  } else if (pageScripts.includes(address)) {
-    event.respondWith(caches.match(address).then((script) => script ?? fetch(address)))
   } else if (address.startsWith(folder)) {
     event.respondWith(serve(address.slice(folder.length), event.request))
   }
@@ -30,7 +28,7 @@ async function install() {
 }
 
 async function store() {
-  await (await caches.open('wrapper')).addAll([...wrappers, ...pageScripts])
+  await (await caches.open('wrapper')).addAll(ownFiles)
 }
 
 async function serve(path, { headers: asked, destination }) {

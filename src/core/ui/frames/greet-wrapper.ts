@@ -8,21 +8,23 @@ import { listDataFiles, openPackageSite, readPackageFile, type PackageSite } fro
 import type { WrapperMessage } from './wrapper-messages'
 
 /** Milliseconds that a wrapper page may take to start. */
-export const startTimeout = 30000
+const startTimeout = 30000
 
 /**
  * Greets a wrapper page that has just loaded, and answers its requests for files from then on. Resolves to
- * "refused" if the browser refuses the package's service worker, or does not start it in time.
+ * "refused" if the browser refuses the package's service worker, or does not start it in time. Without a
+ * `greeting` the wrapper only installs that worker.
  */
 export async function greetWrapper(
   qx: Services,
   { folder, wrappersUrl, needsWorker }: PackageSite,
   frame: HTMLIFrameElement,
-  greeting: object,
+  greeting?: object,
   { port1, port2 } = new MessageChannel(),
 ): Promise<'ready' | 'refused'> {
-  // The worker is installed before the package has arrived.
-  const files = needsWorker ? await listDataFiles(qx, folder).catch(ignoreMissing) : undefined
+  // The user may have deleted the download meanwhile.
+  const list = () => listDataFiles(qx, folder).catch(ignoreMissing)
+  const files = needsWorker && greeting ? await list() : undefined
   const sendFile = async (path: string, port?: MessagePort) =>
     port?.postMessage(
       await readPackageFile(qx, folder, path).catch(ignore('read a file of a package')),
@@ -40,6 +42,16 @@ export async function greetWrapper(
   })
 }
 
+/** Greets a wrapper page once the frame has loaded it. Resolves to nothing if that takes too long. */
+export function greetOnLoad(...greeted: Parameters<typeof greetWrapper>) {
+  const [, , frame] = greeted
+  const loaded = new Promise((resolve) => frame.addEventListener('load', resolve, { once: true }))
+  return within(
+    startTimeout,
+    loaded.then(() => greetWrapper(...greeted)),
+  )
+}
+
 /**
  * In a plain browser a package's origin loads offline only once its service worker is installed.
  * This opens a wrapper there, hidden and without a page, so that even the first opening can be offline.
@@ -49,9 +61,6 @@ export async function installWorker(qx: Services, folder: string): Promise<void>
   if (!site.needsWorker) return
   const src = `${site.wrappersUrl}folder.html`
   const frame = Object.assign(addHiddenFrame(), { sandbox: ownOriginSandbox, src })
-  const greeted = new Promise((resolve) => {
-    frame.addEventListener('load', () => resolve(greetWrapper(qx, site, frame, {})), { once: true })
-  })
-  await within(startTimeout, greeted)
+  await greetOnLoad(qx, site, frame)
   frame.remove()
 }

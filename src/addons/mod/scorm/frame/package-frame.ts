@@ -2,7 +2,7 @@ import type { Services } from '@/kernel/services'
 import { handleFrameRequest } from '@/core/ui/frames/frame-requests'
 import { frameFeatures, ownOriginSandbox, webSandbox } from '@/core/ui/frames/frame-source'
 import type { PackageSite } from '@/core/ui/frames/package-site'
-import { greetWrapper, startTimeout } from '@/core/ui/frames/greet-wrapper'
+import { greetOnLoad } from '@/core/ui/frames/greet-wrapper'
 import { within } from '@/core/util/promises'
 import { apiFunctions, type RuntimeSetup, type ScormRuntime } from '../runtime/runtime'
 import type { Call, FromWrapper, ToWrapper } from './messages'
@@ -32,12 +32,9 @@ export class PackageFrame {
     Object.assign(frame, { sandbox, allow: frameFeatures, title, src })
     this.#channel.port1.onmessage = ({ data }) => this.#receive(data)
     addEventListener('message', this.#followLink)
-    const greeted = new Promise<'ready' | 'refused'>((resolve) => {
-      const greet = () => resolve(greetWrapper(this.qx, this.site, frame, { setup }, this.#channel))
-      frame.addEventListener('load', greet, { once: true })
-    })
+    const greeting = greetOnLoad(this.qx, this.site, frame, { setup }, this.#channel)
     container.append(frame)
-    const outcome = await within(startTimeout, greeted)
+    const outcome = await greeting
     if (outcome === 'ready') return
     const key = outcome ? 'qxa.mod_scorm.errorworkerrefused' : 'qx.core.errorloadingcontent'
     return this.qx.$qxLang.translateAndReject(key)
