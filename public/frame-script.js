@@ -19,8 +19,8 @@
       return undefined
     }
   }
-  // The page may be nested at any depth, so post to every ancestor. The wrapper of a SCORM package is
-  // its own parent, and the application is around it.
+  // The page may be nested at any depth, so post to every ancestor. A wrapper page has a stand-in as its
+  // parent, which is its own parent, and the application is around it.
   const post = (message, ancestor = parent) => {
     ancestor.postMessage({ qxFrame: message }, '*')
     if (ancestor !== top) post(message, ancestor.parent === ancestor ? top : ancestor.parent)
@@ -108,33 +108,54 @@
     return opened === undefined ? {} : opened
   }
 
-  // Browsers ask a service worker for the page in a frame, but not for that in an <object> or <embed>.
+  // Browsers ask a service worker for the page in a frame, but not for that in an <object> or <embed>. A PDF
+  // is replaced by a link, but only in a frame.
+  const framed = folder === '/' ? /\.pdf$/i : /\.(pdf|svg|x?html?)$/i
   const showInFrame = (element) => {
     const address = element.getAttribute('data') ?? element.getAttribute('src')
     const url = address && resolve(address)
-    if (!url || !isOwn(url) || !/\.(x?html?|svg)$/i.test(url.pathname)) return
+    if (!url || !isOwn(url) || !framed.test(url.pathname)) return
+    // The browser shows what is inside, if any, in place of a PDF. While the page loads, it may be missing yet.
+    const mayHaveText = document.readyState === 'loading' || element.textContent.trim()
+    if (isPdf(url) && mayHaveText) return
     const frame = document.createElement('iframe')
     frame.frameBorder = '0'
     for (const { name, value } of element.attributes) frame.setAttribute(name, value)
     frame.src = url
     element.replaceWith(frame)
   }
-  if (folder !== '/') {
+  if (isServed) {
     const replaceAll = () =>
       document.querySelectorAll('object[data], embed[src]').forEach(showInFrame)
+    document.addEventListener('DOMContentLoaded', replaceAll)
     new MutationObserver(replaceAll).observe(document, { childList: true, subtree: true })
   }
 
+  // Chromium asks no service worker for a link's file that is to be saved.
+  const save = async (url, name) => {
+    const response = await fetch(url)
+    if (!response.ok) return open(url, '_blank')
+    const href = URL.createObjectURL(await response.blob())
+    const download = name || decodeURIComponent(url.pathname.split('/').pop())
+    Object.assign(document.createElement('a'), { href, download }).click()
+  }
+
   const follow = (event) => {
-    if (event.currentTarget !== window && !event.cancelBubble) return
+    const isLast = event.currentTarget === event.composedPath().at(-1)
+    if (!isLast && !event.cancelBubble) return
     // A link in a drawing may have an xlink:href, and its "target" property is an object.
     const link = event.composedPath().find((target) => target.matches?.(':is(a, area)[*|href]'))
     const address = link?.getAttribute('href') ?? link?.getAttributeNS(xlink, 'href')
     const url = address && !event.defaultPrevented && resolve(address)
     if (!url) return
     if (url.protocol === 'javascript:') return run(url, event)
-    // What a script has made for saving.
-    if (link.hasAttribute('download') && /^(blob|data):$/.test(url.protocol)) return
+    const isForSaving = link.hasAttribute('download')
+    // What a script has made.
+    if (isForSaving && /^(blob|data):$/.test(url.protocol)) return
+    if (isForSaving && folder !== '/' && isOwn(url)) {
+      event.preventDefault()
+      return save(url, link.getAttribute('download'))
+    }
     const target =
       link.getAttribute('target') || document.querySelector('base[target]')?.target || '_self'
     const isNative = isServed ? isShown(url) : address.startsWith('#')
@@ -147,6 +168,12 @@
     for (const target of event.composedPath()) {
       target.addEventListener('click', follow, { once: true })
     }
+  }
+  // Scripts also click links that are not in the page, whose events do not reach the window.
+  const { click } = HTMLElement.prototype
+  HTMLAnchorElement.prototype.click = function () {
+    if (!this.isConnected) this.addEventListener('click', follow, { once: true })
+    click.call(this)
   }
   const listen = () => addEventListener('click', accompany, true)
   listen()

@@ -1,4 +1,4 @@
-import { writeFileSync } from 'node:fs'
+import { mkdirSync, writeFileSync } from 'node:fs'
 import { request, type IncomingHttpHeaders, type IncomingMessage } from 'node:http'
 import { text } from 'node:stream/consumers'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
@@ -22,7 +22,12 @@ const stat = vi.fn()
 beforeEach(async () => {
   const [pageFolder, files] = [await temporaryFolder(), await temporaryFolder()]
   writeFileSync(`${pageFolder}index.html`, 'the application')
+  mkdirSync(`${pageFolder}qx-content`)
+  writeFileSync(`${pageFolder}qx-content/pdf.html`, 'a link to the PDF')
   writeFileSync(`${files}film.mp4`, '0123456789')
+  writeFileSync(`${files}plan.pdf`, 'the PDF')
+  mkdirSync(`${files}guide`)
+  writeFileSync(`${files}guide/index.html`, 'the guide')
   writeFileSync(`${files}page.html`, '<script>steal()</script>')
   writeFileSync(`${files}new.html`, 'Größe')
   writeFileSync(`${files}plain.html`, '<meta charset="latin1"><script src="old.js"></script>')
@@ -129,6 +134,15 @@ test('a downloaded page runs no scripts in the application’s name', async () =
   const guessed = address.host.replace(/^./, 'x')
   expect(await ask(guessed, '/page.html')).toMatchObject({ status: 404 })
   expect(await ask(address.host, '/host/stat', call(), 'POST')).toMatchObject({ status: 404 })
+})
+
+test.each([
+  ['/guide/', 'iframe', 'the guide'],
+  ['/plan.pdf', 'iframe', 'a link to the PDF'],
+  ['/plan.pdf', 'empty', 'the PDF'],
+])('a package gets for %s in an "%s" %s', async (path, destination, body) => {
+  const { host } = new URL(await content.open(''))
+  expect(await ask(host, path, { 'sec-fetch-dest': destination })).toMatchObject({ body })
 })
 
 test('a downloaded text is called UTF-8 only when it is', async () => {

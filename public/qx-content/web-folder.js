@@ -15,7 +15,7 @@
       return undefined
     }
   })()
-  // The wrapper of a SCORM package lends nothing.
+  // A wrapper page lends nothing.
   const isInner = !isTop && !!around?.lend
 
   const isReachable = (frame) => {

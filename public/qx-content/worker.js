@@ -6,7 +6,9 @@ const inScope = (name) => new URL(name, self.registration.scope).href
 const wrapperPages = ['folder.html', 'scorm.html'].map(inScope)
 /** The scripts that every page of the package gets. */
 const pageScripts = ['web-folder.js', '../frame-script.js'].map(inScope)
-const ownFiles = [...wrapperPages, ...['folder.js', 'scorm.js'].map(inScope), ...pageScripts]
+const pdfPage = inScope('pdf.html')
+const ownScripts = [...['folder.js', 'scorm.js'].map(inScope), ...pageScripts]
+const ownFiles = [...wrapperPages, pdfPage, ...ownScripts]
 const folder = inScope('files/')
 
 self.addEventListener('install', (event) => event.waitUntil(install()))
@@ -14,8 +16,8 @@ self.addEventListener('activate', (event) => event.waitUntil(self.clients.claim(
 self.addEventListener('fetch', (event) => {
   const address = event.request.url.replace(/[?#].*/, '')
   if (ownFiles.includes(address)) {
-    // Goes by the copy, since a request can hang. So after an update, the application meets the previous wrapper once.
-    event.respondWith(caches.match(address).then((copy) => copy ?? fetch(event.request)))
+    // Goes by the copy, since a request can hang. So after an update, the previous wrapper gets the new messages once.
+    event.respondWith(readOwn(address))
     if (wrapperPages.includes(address)) event.waitUntil(store().catch(() => {}))
   } else if (address.startsWith(folder)) {
     event.respondWith(serve(address.slice(folder.length), event.request))
@@ -31,8 +33,14 @@ async function store() {
   await (await caches.open('wrapper')).addAll(ownFiles)
 }
 
+async function readOwn(address) {
+  return (await caches.match(address)) ?? fetch(address)
+}
+
 async function serve(path, { headers: asked, destination }) {
-  const stored = await requestFile(path)
+  const found = await requestFile(path)
+  const isFramedPdf = found?.type === 'application/pdf' && destination.endsWith('frame')
+  const stored = isFramedPdf ? await (await readOwn(pdfPage)).blob() : found
   const isLoaded = /^(document|i?frame)$/.test(destination)
   const isPage = isLoaded && /^text\/html|(xhtml|svg)\+xml/.test(stored?.type)
   const file = isPage ? await withScripts(stored) : stored

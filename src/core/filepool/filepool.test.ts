@@ -438,6 +438,15 @@ test.each([
   expect(await pool.getPackageCurrentStatus(siteId, component, 7)).toBe('notdownloaded')
 })
 
+test('the files of a downloaded package do not enter the queue again, but their new use is noted', async () => {
+  const list = ['Checklist.pdf', 'cells.jpg'].map(student.file)
+  await pool.downloadPackage(siteId, list, component, 7)
+  const queue = vi.spyOn(qx.$qxApp.getDB(), 'insert')
+  await pool.prefetchPackage(siteId, list, component, 8)
+  expect(queue).not.toHaveBeenCalled()
+  expect(await pool.getFilesByComponent(siteId, component, 8)).toHaveLength(2)
+})
+
 test('removing a package also removes its folder', async () => {
   const { file } = student
   const list = [file('Sheet 1.pdf'), file('peas.csv')]

@@ -506,7 +506,11 @@ export class Filepool {
     if (!prefetch) return this.downloadUrl(siteId, url, ignoreStale, ...use, file)
     return new Job(async (report) => {
       const wanted = await this.#records.want(siteId, url, file.timemodified, path, file)
-      await this.#queue.add(wanted, toUse(component, componentId), 0, report)
+      const owner = toUse(component, componentId)
+      // The queue takes one file after the other, which is slow for a package of a thousand.
+      if (!(await this.#records.isCurrent(wanted))) await this.#queue.add(wanted, owner, 0, report)
+      else if (owner)
+        await this.#records.link(wanted, [owner]).catch(ignore('link the file to its component'))
     })
   }
 }

@@ -14,7 +14,7 @@ import {
   order,
   qxFilepoolQueueStore,
 } from './queue-items'
-import { isOutdated, type PoolRecords } from './records'
+import type { PoolRecords } from './records'
 import type { FileUse, PoolFile, QueueItem, WantedFile } from './types'
 
 const qxCoreEventFilesUrgent = 'qx_files_urgent'
@@ -259,11 +259,9 @@ export class DownloadQueue {
 
   /** Downloads the file unless a current copy exists. */
   async #download(item: QueueItem): Promise<void> {
-    const entry = await this.records.find(item)
-    const isCurrent = entry && !isOutdated(entry, item)
-    if (isCurrent && (await this.records.findOnDisk(entry, item.path))) return
+    if (await this.records.isCurrent(item)) return
     await this.downloads
-      .fetch(item, entry)
+      .fetch(item, await this.records.find(item))
       .onProgress((progress) => this.#waiters.get(keyOf(item))?.report(progress))
   }
 

@@ -177,6 +177,13 @@ export class PoolRecords {
     return this.qx.$qxFS.getFile(entry.path).catch(ignoreMissing)
   }
 
+  /** Whether the wanted version of a file is on the device. */
+  async isCurrent(wanted: WantedFile): Promise<boolean> {
+    const entry = await this.find(wanted)
+    if (!entry || isOutdated(entry, wanted)) return false
+    return !!(await this.findOnDisk(entry, wanted.path))
+  }
+
   /**
    * The local URL of a pooled file. It changes with each download: for the same URL, a page would go on
    * showing the old image.

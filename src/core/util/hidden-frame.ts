@@ -1,6 +1,6 @@
 let container: ShadowRoot | undefined
 
-/** Adds an invisible same-origin iframe, in a shadow root so that no query or style sheet finds it. */
+/** Adds an invisible iframe, in a shadow root so that no query or style sheet finds it. */
 export function addHiddenFrame(url?: string): HTMLIFrameElement {
   container ??= document.head
     .appendChild(document.createElement('div'))

@@ -3,6 +3,7 @@ import type { Services } from '@/kernel/services'
 import { escapeHTML } from '@/core/text/markup'
 import type { InAppWindow } from '@/core/util-service/in-app-window'
 import { within } from '@/core/util/promises'
+import { deviceTime } from '@/core/util/times'
 import { isValidURL } from '@/core/util/urls'
 import type { LaunchParameter } from './wire'
 
@@ -36,7 +37,8 @@ export async function openLauncher(qx: Services, page: string): Promise<void> {
   const { $qxFS: files, $qxUtil: util } = qx
   const entry = await files.writeFile(launcherFile, page)
   try {
-    const opened = util.openInApp(entry.toURL())
+    // With the same address, a launch soon after the last one would count as a double click.
+    const opened = util.openInApp(`${entry.toURL()}?${deviceTime()}`)
     opened?.addEventListener('exit', () => {
       if (qx.$qxSite.isLoggedIn()) void qx.$qxSite.noteChange('grades', 'completion', 'timeline')
     })
@@ -49,7 +51,7 @@ export async function openLauncher(qx: Services, page: string): Promise<void> {
 function whenRead(opened: InAppWindow): Promise<unknown> {
   return new Promise((resolve) => {
     opened.addEventListener('loadstart', ({ url }) => {
-      if (isValidURL(url) && !url.endsWith(launcherFile)) resolve(url)
+      if (isValidURL(url) && !url.includes(launcherFile)) resolve(url)
     })
     for (const event of ['loadstop', 'loaderror', 'exit'] as const) {
       opened.addEventListener(event, resolve)

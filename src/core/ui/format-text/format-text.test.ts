@@ -236,9 +236,15 @@ test.each([
   ['body { color: #222 }', 'light'],
   [':root { --ground: #eee } body { background: var(--ground) }', 'light'],
   ['html { background: #111 } body { color: #eee }', 'dark'],
+  ['body { color: #eee; background: url(missing.png) }', 'dark'],
 ])('the colours of a page are readable on any ground: %s is %s', async (css, expected) => {
   const { root, content } = await show(`<style>${css}</style><pre>a</pre><button>b</button>`)
-  const shade = (color: string) => (parseInt(color.match(/\d+/)![0], 10) < 128 ? 'dark' : 'light')
+  const shade = (color: string) => {
+    const canvas = new OffscreenCanvas(1, 1).getContext('2d')!
+    canvas.fillStyle = color
+    canvas.fillRect(0, 0, 1, 1)
+    return canvas.getImageData(0, 0, 1, 1).data[0] < 128 ? 'dark' : 'light'
+  }
   for (const [ground, ink] of [
     ['white', 'black'],
     ['black', 'white'],

@@ -21,9 +21,14 @@ const pageAncestors = /(?<=^|, )((html|:root) (> )?)?(html|body|:root)(?= )/g
 /** What the text's own box takes over from their rules. Layout and sizes are up to the application. */
 const pageProperties = /^(--|background|color$|font-(family|style|weight)$)/
 
-/** The browser's colours, and some of ours that suit any ground. In a layer, they give way to those of the page. */
-const pageColours = `@layer { :where(:scope) { background: white; color: black;
-  --qx-inset-color: #8882; --qx-panel-color: transparent; --qx-quiet-color: currentcolor;
+/**
+ * Black text, and white behind it, or black behind a light text. Some of our colours suit any ground instead. In a
+ * layer, all of them give way to those of the page.
+ */
+const pageColours = `@layer { :where(:scope) {
+  color: black; background-color: lch(from currentcolor calc((75 - l) * infinity) 0 0);
+  --qx-field-color: currentcolor; --qx-inset-color: #8882; --qx-panel-color: transparent;
+  --qx-quiet-color: currentcolor;
   --qx-primary-color: color-mix(in srgb, currentcolor, #37f) } }`
 
 /** Lets a page's rules for its root and body apply to the box of a text instead. */
@@ -38,6 +43,8 @@ function adoptPageRules(parent: CSSStyleSheet | CSSGroupingRule) {
     adopted.selectorText = ':where(:scope)'
     const { style } = adopted
     for (const name of [...style]) if (!pageProperties.test(name)) style.removeProperty(name)
+    // A `background` that is only a picture, which may be missing.
+    if (style.backgroundColor === 'initial') style.removeProperty('background-color')
     // The value of a custom property may have these words, too.
     const hasColours = [...style].some((name) => /^(background|color)/.test(name))
     if (hasColours) parent.insertRule(pageColours, index)
@@ -69,7 +76,10 @@ function unescapeLetter(escape: string, hex: string | undefined, character: stri
   return /[a-z]/i.test(unescaped) ? unescaped : escape
 }
 
-/** Keeps a text's style sheets and style attributes, minus what reaches outside the text. */
+/**
+ * Keeps a text's style sheets and style attributes, minus what reaches outside the text. The sheets go to its start:
+ * an `@scope` without a root applies to the parent of its `<style>` element.
+ */
 export function confineStyles(content: HTMLElement) {
   for (const element of [...content.querySelectorAll('style')].reverse()) {
     element.textContent = confine(element.textContent)

@@ -21,8 +21,9 @@ export interface FrameSource {
   isAssembled?: boolean
 }
 
-/** The permissions that embedded players need. */
-export const frameFeatures = 'autoplay; encrypted-media; fullscreen; picture-in-picture'
+/** The permissions that embedded players need, and buttons that copy a text. `wrapper.ts` passes them on. */
+export const frameFeatures =
+  'autoplay; clipboard-write; encrypted-media; fullscreen; picture-in-picture'
 
 /** No allow-top-navigation: a page must not replace the application. */
 const baseSandbox =

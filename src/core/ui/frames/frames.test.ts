@@ -284,14 +284,15 @@ test('a package has an origin of its own, where its scripts load files, and find
   vi.restoreAllMocks()
   const package_ = {
     'quiz.html': '<!doctype html><body><script src="quiz.js"></script>',
-    'title.json': '"Question 1"',
+    'title/index.html': 'Question 1',
     'quiz.js': `let outermost = window
       while (!outermost.API && outermost.parent !== outermost) outermost = outermost.parent
       for (let at = 0; at < outermost.frames.length; at++) if (outermost.frames[at].API) throw 'Found'
       outermost = window
       try { while (outermost.parent.document) outermost = outermost.parent } catch {}
+      outermost.parent.location = 'none.html'
       while (outermost !== top) outermost = outermost.parent
-      fetch('title.json').then((file) => file.json()).then((title) => document.body.append(title))`,
+      fetch('title/').then((file) => file.text()).then((title) => document.body.append(title))`,
   }
   for (const [name, text] of Object.entries(package_)) {
     await qx.$qxFS.writeFile(`${folder}/${name}`, text)

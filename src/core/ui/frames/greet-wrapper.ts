@@ -7,13 +7,13 @@ import { ownOriginSandbox } from './frame-source'
 import { listDataFiles, openPackageSite, readPackageFile, type PackageSite } from './package-site'
 import type { WrapperMessage } from './wrapper-messages'
 
-/** Milliseconds that a wrapper page may take to start. */
+/** Milliseconds that a wrapper page may take to load, and then to start. */
 const startTimeout = 30000
 
 /**
  * Greets a wrapper page that has just loaded, and answers its requests for files from then on. Resolves to
- * "refused" if the browser refuses the package's service worker, or does not start it in time. Without a
- * `greeting` the wrapper only installs that worker.
+ * "refused" if the browser refuses the package's service worker, and to nothing if the start takes too long.
+ * Without a `greeting` the wrapper only installs that worker.
  */
 export async function greetWrapper(
   qx: Services,
@@ -21,7 +21,7 @@ export async function greetWrapper(
   frame: HTMLIFrameElement,
   greeting?: object,
   { port1, port2 } = new MessageChannel(),
-): Promise<'ready' | 'refused'> {
+): Promise<'ready' | 'refused' | undefined> {
   // The user may have deleted the download meanwhile.
   const list = () => listDataFiles(qx, folder).catch(ignoreMissing)
   const files = needsWorker && greeting ? await list() : undefined
@@ -36,20 +36,17 @@ export async function greetWrapper(
     })
     port1.start()
     // Only from here on: listing the files of a large package may take long.
-    setTimeout(resolve, startTimeout, 'refused')
+    setTimeout(resolve, startTimeout)
     const { origin } = new URL(wrappersUrl)
     frame.contentWindow?.postMessage({ ...greeting, needsWorker, files }, origin, [port2])
   })
 }
 
 /** Greets a wrapper page once the frame has loaded it. Resolves to nothing if that takes too long. */
-export function greetOnLoad(...greeted: Parameters<typeof greetWrapper>) {
+export async function greetOnLoad(...greeted: Parameters<typeof greetWrapper>) {
   const [, , frame] = greeted
   const loaded = new Promise((resolve) => frame.addEventListener('load', resolve, { once: true }))
-  return within(
-    startTimeout,
-    loaded.then(() => greetWrapper(...greeted)),
-  )
+  return (await within(startTimeout, loaded)) ? greetWrapper(...greeted) : undefined
 }
 
 /**

@@ -23,7 +23,8 @@ export async function openPackageSite(qx: Services, folder: string): Promise<Pac
   const home = new URL(`${import.meta.env.BASE_URL}qx-content/`, document.baseURI)
   const host = /^(127\.0\.0\.1|\[::1\])$/.test(home.hostname) ? 'localhost' : home.hostname
   home.hostname = `${await labelOf(folder)}.content.${host}`
-  if (home.origin === location.origin) throw new Error('A package needs an origin of its own.')
+  if (home.origin === location.origin)
+    throw new ExpectedError('A package needs an origin of its own.')
   return { folder, wrappersUrl: home.href, filesUrl: `${home}files/`, needsWorker: true }
 }
 
@@ -33,7 +34,7 @@ export async function readPackageFile(
   folder: string,
   urlPath: string,
 ): Promise<Blob> {
-  const path = safeDecodeURIComponent(urlPath)
+  const path = safeDecodeURIComponent(urlPath).replace(/(^|\/)$/, '$1index.html')
   if (path.split(/[/\\]/).includes('..')) throw new ExpectedError('The path leaves the package.')
   const file = await (await qx.$qxFS.getFile(`${folder}/${path}`)).file()
   const type = typeOf(path, file)

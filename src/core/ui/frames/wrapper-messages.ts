@@ -1,10 +1,13 @@
-/** The application's first message to a wrapper page, which brings the port for all others. */
+/**
+ * The application's first message to a wrapper page, which brings the port for all others. After an update, the
+ * service worker serves the previous wrapper page once more, so that one has to understand the new messages.
+ */
 export interface Greeting {
   /** Whether the package's files have to come through a service worker. */
   needsWorker: boolean
   /** By path: the files that a page may read with synchronous requests, which bypass the service worker. */
   files?: Map<string, Blob>
-  /** What to show. Absent when the wrapper is only to install its service worker. */
+  /** What `folder.html` shows. Absent when it is only to install its service worker. */
   page?: ShownPage
 }
 

@@ -7,13 +7,13 @@ const application = parent
 let climbs = 0
 
 /**
- * Ends every climb through the parents of a package: some pages look in each for an API, and some for the
- * outermost one whose document they may read. Otherwise it is like the wrapper itself, where they may also look
- * through the frames, and save in a handler.
+ * The parent of the wrapper, as a package sees it: the wrapper's own window again, without its document and
+ * location, and its own parent. Some pages climb through the parents to find an API, and some to the outermost
+ * one whose document they may read: both end here. They may also search its frames, and save in its handlers.
  */
 const outermost: Window = new Proxy(window, {
   get(_, name) {
-    // Some pages climb until they reach the real `top`. They get there after a moment.
+    // Some pages climb until they reach the real `top`. Every millionth step leads there, so that they end, too.
     if (name === 'parent') return ++climbs % 1e6 ? outermost : application
     if (name === 'top') return outermost
     if (name === 'location') return undefined
@@ -22,7 +22,8 @@ const outermost: Window = new Proxy(window, {
     // The browser's own functions refuse a proxy as "this".
     return typeof value !== 'function' || value.prototype ? value : value.bind(window)
   },
-  set: (_, name, value) => Reflect.set(window, name, value),
+  // A new location would lead the wrapper away.
+  set: (_, name, value) => name === 'location' || Reflect.set(window, name, value),
 })
 Object.assign(window, { parent: outermost })
 
@@ -55,7 +56,9 @@ export function startWrapper<G extends Greeting>(
 
 /** Shows a page of the package, which fills the wrapper. */
 export function showPage({ address, title }: ShownPage): HTMLIFrameElement {
-  const allow = 'autoplay *; encrypted-media *; fullscreen *; picture-in-picture *'
+  // Each frame has to pass on the permissions that it got, here `frameFeatures`. Scripts may lead this one to another site.
+  const allow =
+    'autoplay *; clipboard-write *; encrypted-media *; fullscreen *; picture-in-picture *'
   // Some pages set the height of their frame, whose end could then not be reached.
   const style = 'position: fixed; inset: 0; width: 100%; height: 100%; max-height: 100%; border: 0'
   const shown = { src: address, title, allow, style }

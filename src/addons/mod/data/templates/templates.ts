@@ -68,6 +68,6 @@ export function toStyleElement(css: string | null | undefined): string {
   if (!css) return ''
   // A "</style>" would close the element.
   const rules = escapeMarkupInCSS(css.replace(cssComment, ''))
-  // Nested, a bare "td" is specific enough to win over the application's styles for texts.
+  // Nested, a bare "table" is specific enough to win over the application's styles for texts.
   return `<style>:scope{${rules}}</style>`
 }
