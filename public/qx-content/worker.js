@@ -7,8 +7,8 @@ const wrapperPages = ['folder.html', 'scorm.html'].map(inScope)
 /** The scripts that every page of the package gets. */
 const pageScripts = ['web-folder.js', '../frame-script.js'].map(inScope)
 const pdfPage = inScope('pdf.html')
-const ownScripts = [...['folder.js', 'scorm.js'].map(inScope), ...pageScripts]
-const ownFiles = [...wrapperPages, pdfPage, ...ownScripts]
+const scripts = ['folder.js', 'scorm.js'].map(inScope)
+const ownFiles = [...wrapperPages, pdfPage, ...scripts, ...pageScripts]
 const folder = inScope('files/')
 
 self.addEventListener('install', (event) => event.waitUntil(install()))
@@ -17,7 +17,7 @@ self.addEventListener('fetch', (event) => {
   const address = event.request.url.replace(/[?#].*/, '')
   if (ownFiles.includes(address)) {
     // Goes by the copy, since a request can hang. So after an update, the previous wrapper gets the new messages once.
-    event.respondWith(readOwn(address))
+    event.respondWith(caches.match(address).then((copy) => copy ?? fetch(event.request)))
     if (wrapperPages.includes(address)) event.waitUntil(store().catch(() => {}))
   } else if (address.startsWith(folder)) {
     event.respondWith(serve(address.slice(folder.length), event.request))
@@ -33,14 +33,11 @@ async function store() {
   await (await caches.open('wrapper')).addAll(ownFiles)
 }
 
-async function readOwn(address) {
-  return (await caches.match(address)) ?? fetch(address)
-}
-
 async function serve(path, { headers: asked, destination }) {
   const found = await requestFile(path)
   const isFramedPdf = found?.type === 'application/pdf' && destination.endsWith('frame')
-  const stored = isFramedPdf ? await (await readOwn(pdfPage)).blob() : found
+  const link = isFramedPdf && (await caches.match(pdfPage))
+  const stored = link ? await link.blob() : found
   const isLoaded = /^(document|i?frame)$/.test(destination)
   const isPage = isLoaded && /^text\/html|(xhtml|svg)\+xml/.test(stored?.type)
   const file = isPage ? await withScripts(stored) : stored

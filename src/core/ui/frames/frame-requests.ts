@@ -1,7 +1,7 @@
 import type { Services } from '@/kernel/services'
-import { safeDecodeURIComponent } from '@/core/util/decoding'
 import { openLink } from '../links/links'
 import { assemblePage, isPage, type FrameSource } from './frame-source'
+import { pathOfFile } from './package-site'
 
 /** The message that `frame-script.js` posts from a downloaded page. */
 type FrameRequest =
@@ -36,7 +36,7 @@ export async function handleFrameRequest(
     await openLink(qx, String(request.link), { captureLink: true })
     return undefined
   }
-  const path = safeDecodeURIComponent(String(request.file))
+  const path = pathOfFile(String(request.file))
   const rest = String(request.rest)
   if (isPage(path)) {
     const place = isAssembled && findTarget(windows, sender, String(request.target))

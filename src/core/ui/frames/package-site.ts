@@ -28,13 +28,17 @@ export async function openPackageSite(qx: Services, folder: string): Promise<Pac
   return { folder, wrappersUrl: home.href, filesUrl: `${home}files/`, needsWorker: true }
 }
 
+/** The path of a file in its package. A folder's address leads to its first page, as on web servers. */
+export const pathOfFile = (urlPath: string) =>
+  safeDecodeURIComponent(urlPath).replace(/(^|\/)$/, '$1index.html')
+
 /** Reads a file for the service worker. `urlPath` comes from the package and is not trusted. */
 export async function readPackageFile(
   qx: Services,
   folder: string,
   urlPath: string,
 ): Promise<Blob> {
-  const path = safeDecodeURIComponent(urlPath).replace(/(^|\/)$/, '$1index.html')
+  const path = pathOfFile(urlPath)
   if (path.split(/[/\\]/).includes('..')) throw new ExpectedError('The path leaves the package.')
   const file = await (await qx.$qxFS.getFile(`${folder}/${path}`)).file()
   const type = typeOf(path, file)

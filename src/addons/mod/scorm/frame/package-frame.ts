@@ -27,6 +27,7 @@ export class PackageFrame {
 
   async start(container: Element, title: string, setup: RuntimeSetup): Promise<void> {
     const frame = this.#element
+    // In a browser the windows of a package are outside the sandbox, so that they can show PDFs and pages of the web.
     const sandbox = this.site.needsWorker ? webSandbox : `${ownOriginSandbox} allow-popups`
     const src = `${this.site.wrappersUrl}scorm.html`
     Object.assign(frame, { sandbox, allow: frameFeatures, title, src })
