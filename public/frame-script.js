@@ -19,8 +19,8 @@
       return undefined
     }
   }
-  // The page may be nested at any depth, so post to every ancestor. A wrapper page has a stand-in as its
-  // parent, which is its own parent, and the application is around it.
+  // The page may be nested at any depth, so post to every ancestor. A wrapper page hides the application,
+  // which is `top`, behind a stand-in that is its own parent.
   const post = (message, ancestor = parent) => {
     ancestor.postMessage({ qxFrame: message }, '*')
     if (ancestor !== top) post(message, ancestor.parent === ancestor ? top : ancestor.parent)
@@ -115,7 +115,7 @@
     const address = element.getAttribute('data') ?? element.getAttribute('src')
     const url = address && resolve(address)
     if (!url || !isOwn(url) || !framed.test(url.pathname)) return
-    // The browser shows what is inside, if any, in place of a PDF. While the page loads, it may be missing yet.
+    // An <object> may hold a text to show in place of a PDF. While the page loads, that may still be missing.
     const mayHaveText = document.readyState === 'loading' || element.textContent.trim()
     if (isPdf(url) && mayHaveText) return
     const frame = document.createElement('iframe')
@@ -131,12 +131,12 @@
     new MutationObserver(replaceAll).observe(document, { childList: true, subtree: true })
   }
 
-  // Chromium asks no service worker for a link's file that is to be saved.
   const save = async (url, name) => {
     const response = await fetch(url)
     if (!response.ok) return open(url, '_blank')
     const href = URL.createObjectURL(await response.blob())
-    const download = name || decodeURIComponent(url.pathname.split('/').pop())
+    const ownName = url.pathname.split('/').pop()
+    const download = name || ownName.replace(/(%[\da-f]{2})+/gi, decodeURIComponent)
     Object.assign(document.createElement('a'), { href, download }).click()
   }
 
@@ -149,10 +149,10 @@
     const url = address && !event.defaultPrevented && resolve(address)
     if (!url) return
     if (url.protocol === 'javascript:') return run(url, event)
-    const isForSaving = link.hasAttribute('download')
-    // What a script has made.
-    if (isForSaving && /^(blob|data):$/.test(url.protocol)) return
-    if (isForSaving && folder !== '/' && isOwn(url)) {
+    const isFile = isServed && isOwn(url)
+    if (link.hasAttribute('download') && (isFile || /^(blob|data):$/.test(url.protocol))) {
+      // The browser saves what a script has made, but no file that only the service worker has.
+      if (!isFile || folder === '/') return
       event.preventDefault()
       return save(url, link.getAttribute('download'))
     }

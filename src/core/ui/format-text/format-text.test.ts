@@ -236,7 +236,8 @@ test.each([
   ['body { color: #222 }', 'light'],
   [':root { --ground: #eee } body { background: var(--ground) }', 'light'],
   ['html { background: #111 } body { color: #eee }', 'dark'],
-  ['body { color: #eee; background: url(missing.png) }', 'dark'],
+  ['body { color: #eee }', 'dark'],
+  ['body { color: #222; background: url(missing.png) }', 'light'],
 ])('the colours of a page are readable on any ground: %s is %s', async (css, expected) => {
   const { root, content } = await show(`<style>${css}</style><pre>a</pre><button>b</button>`)
   const shade = (color: string) => {

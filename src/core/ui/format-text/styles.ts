@@ -22,8 +22,8 @@ const pageAncestors = /(?<=^|, )((html|:root) (> )?)?(html|body|:root)(?= )/g
 const pageProperties = /^(--|background|color$|font-(family|style|weight)$)/
 
 /**
- * Black text, and white behind it, or black behind a light text. Some of our colours suit any ground instead. In a
- * layer, all of them give way to those of the page.
+ * Stands in for colours that a page does not set: in a layer, it gives way to them. The ground is white, or black
+ * behind a light text; our own colours suit any ground.
  */
 const pageColours = `@layer { :where(:scope) {
   color: black; background-color: lch(from currentcolor calc((75 - l) * infinity) 0 0);
@@ -43,7 +43,7 @@ function adoptPageRules(parent: CSSStyleSheet | CSSGroupingRule) {
     adopted.selectorText = ':where(:scope)'
     const { style } = adopted
     for (const name of [...style]) if (!pageProperties.test(name)) style.removeProperty(name)
-    // A `background` that is only a picture, which may be missing.
+    // A `background` without a colour makes it transparent, but its picture may be missing.
     if (style.backgroundColor === 'initial') style.removeProperty('background-color')
     // The value of a custom property may have these words, too.
     const hasColours = [...style].some((name) => /^(background|color)/.test(name))

@@ -1,6 +1,6 @@
 /**
- * The application's first message to a wrapper page, which brings the port for all others. After an update, the
- * service worker serves the previous wrapper page once more, so that one has to understand the new messages.
+ * The application's first message to a wrapper page, which brings the port for all others. The service
+ * worker may still serve the previous version's wrapper page, which has to understand it, too.
  */
 export interface Greeting {
   /** Whether the package's files have to come through a service worker. */

@@ -7,8 +7,8 @@ const application = parent
 let climbs = 0
 
 /**
- * The parent of the wrapper, as a package sees it: the wrapper's own window again, without its document and
- * location, and its own parent. Some pages climb through the parents to find an API, and some to the outermost
+ * What a package sees as the wrapper's parent: the wrapper's own window, but without document and location, and
+ * with itself as its parent. Some pages climb through the parents to find an API, and some to the outermost
  * one whose document they may read: both end here. They may also search its frames, and save in its handlers.
  */
 const outermost: Window = new Proxy(window, {
@@ -22,7 +22,7 @@ const outermost: Window = new Proxy(window, {
     // The browser's own functions refuse a proxy as "this".
     return typeof value !== 'function' || value.prototype ? value : value.bind(window)
   },
-  // A new location would lead the wrapper away.
+  // A new location would navigate the wrapper away.
   set: (_, name, value) => name === 'location' || Reflect.set(window, name, value),
 })
 Object.assign(window, { parent: outermost })
@@ -56,7 +56,7 @@ export function startWrapper<G extends Greeting>(
 
 /** Shows a page of the package, which fills the wrapper. */
 export function showPage({ address, title }: ShownPage): HTMLIFrameElement {
-  // Each frame has to pass on the permissions that it got, here `frameFeatures`. Scripts may lead this one to another site.
+  // The same as `frameFeatures`. The "*" keeps them when a script leads the frame to another site.
   const allow =
     'autoplay *; clipboard-write *; encrypted-media *; fullscreen *; picture-in-picture *'
   // Some pages set the height of their frame, whose end could then not be reached.

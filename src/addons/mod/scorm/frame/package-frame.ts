@@ -27,7 +27,7 @@ export class PackageFrame {
 
   async start(container: Element, title: string, setup: RuntimeSetup): Promise<void> {
     const frame = this.#element
-    // In a browser the windows of a package are outside the sandbox, so that they can show PDFs and pages of the web.
+    // A sandboxed window shows neither PDFs nor pages with a COOP header. In a browser, those of a package leave the sandbox.
     const sandbox = this.site.needsWorker ? webSandbox : `${ownOriginSandbox} allow-popups`
     const src = `${this.site.wrappersUrl}scorm.html`
     Object.assign(frame, { sandbox, allow: frameFeatures, title, src })
