@@ -115,9 +115,9 @@
     const address = element.getAttribute('data') ?? element.getAttribute('src')
     const url = address && resolve(address)
     if (!url || !isOwn(url) || !framed.test(url.pathname)) return
-    // An <object> may hold a text to show in place of a PDF. While the page loads, that may still be missing.
-    const mayHaveText = document.readyState === 'loading' || element.textContent.trim()
-    if (isPdf(url) && mayHaveText) return
+    // An <object> may hold something to show in place of a PDF. While the page loads, that may still be missing.
+    const isFilled = element.querySelector(':not(embed, iframe, param)')
+    if (isPdf(url) && (isFilled || document.readyState === 'loading')) return
     const frame = document.createElement('iframe')
     frame.frameBorder = '0'
     for (const { name, value } of element.attributes) frame.setAttribute(name, value)
@@ -149,10 +149,11 @@
     const url = address && !event.defaultPrevented && resolve(address)
     if (!url) return
     if (url.protocol === 'javascript:') return run(url, event)
-    const isFile = isServed && isOwn(url)
-    if (link.hasAttribute('download') && (isFile || /^(blob|data):$/.test(url.protocol))) {
-      // The browser saves what a script has made, but no file that only the service worker has.
-      if (!isFile || folder === '/') return
+    // What a script has made.
+    if (/^(blob|data):$/.test(url.protocol)) return
+    if (link.hasAttribute('download') && isServed && isOwn(url)) {
+      // Only in a plain browser the file comes from a service worker, which Chromium bypasses here.
+      if (folder === '/') return
       event.preventDefault()
       return save(url, link.getAttribute('download'))
     }

@@ -507,9 +507,11 @@ export class Filepool {
     return new Job(async (report) => {
       const wanted = await this.#records.want(siteId, url, file.timemodified, path, file)
       const owner = toUse(component, componentId)
-      // The queue takes one file after the other, which is slow for a package of a thousand.
-      if (!(await this.#records.isCurrent(wanted))) await this.#queue.add(wanted, owner, 0, report)
-      else if (owner)
+      const entry = await this.#records.find(wanted)
+      if (!(await this.#records.isCurrent(wanted, entry)))
+        return this.#queue.add(wanted, owner, 0, report)
+      // Queued, a package of a thousand files would be checked one after the other.
+      if (owner)
         await this.#records.link(wanted, [owner]).catch(ignore('link the file to its component'))
     })
   }

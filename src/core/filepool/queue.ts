@@ -259,9 +259,10 @@ export class DownloadQueue {
 
   /** Downloads the file unless a current copy exists. */
   async #download(item: QueueItem): Promise<void> {
-    if (await this.records.isCurrent(item)) return
+    const entry = await this.records.find(item)
+    if (await this.records.isCurrent(item, entry)) return
     await this.downloads
-      .fetch(item, await this.records.find(item))
+      .fetch(item, entry)
       .onProgress((progress) => this.#waiters.get(keyOf(item))?.report(progress))
   }
 

@@ -177,9 +177,8 @@ export class PoolRecords {
     return this.qx.$qxFS.getFile(entry.path).catch(ignoreMissing)
   }
 
-  /** Whether the wanted version of a file is on the device. */
-  async isCurrent(wanted: WantedFile): Promise<boolean> {
-    const entry = await this.find(wanted)
+  /** Whether the wanted version of a file is on the device. `entry` is its record. */
+  async isCurrent(wanted: WantedFile, entry: PoolEntry | undefined): Promise<boolean> {
     if (!entry || isOutdated(entry, wanted)) return false
     return !!(await this.findOnDisk(entry, wanted.path))
   }
