@@ -2,6 +2,7 @@ import { createApp, defineComponent, h, nextTick, reactive, type App } from 'vue
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { provideServices } from '@/kernel/vue'
 import type { Services } from '@/kernel/services'
+import '@/theme/controls.css'
 import { bootForTest } from '@/testing/boot'
 import QxFormatText from './QxFormatText.vue'
 import { TextParts } from './parts'
@@ -239,7 +240,7 @@ test.each([
   ['body { color: #eee }', 'dark'],
   ['body { color: #222; background: url(missing.png) }', 'light'],
 ])('the colours of a page are readable on any ground: %s is %s', async (css, expected) => {
-  const { root, content } = await show(`<style>${css}</style><pre>a</pre><button>b</button>`)
+  const { root, content } = await show(`<style>${css}</style><pre>a</pre>`)
   const shade = (color: string) => {
     const canvas = new OffscreenCanvas(1, 1).getContext('2d')!
     canvas.fillStyle = color
@@ -254,13 +255,23 @@ test.each([
     const { backgroundColor, color } = getComputedStyle(content)
     expect(shade(backgroundColor)).toBe(expected)
     expect(shade(color)).not.toBe(expected)
-    for (const part of content.querySelectorAll('pre, button')) {
-      const style = getComputedStyle(part)
-      expect(style.color).toBe(color)
-      expect(style.backgroundColor).toMatch(/^rgba\(.+, 0(\.1\d*)?\)$/)
-    }
+    const code = getComputedStyle(content.querySelector('pre')!)
+    expect(code.color).toBe(color)
+    expect(code.backgroundColor).toMatch(/^rgba\(.+, 0\.1\d*\)$/)
   }
 })
+
+test.each(['<div style="color: white">', '<style>body { color: white }</style><div>'])(
+  'a field or a button does not take the colour of the text around its ground: %s',
+  async (start) => {
+    const { root, content } = await show(`${start}<input><select></select><button>a</button></div>`)
+    root.style.cssText = '--qx-panel-color: white; --qx-text-color: black'
+    for (const part of content.querySelectorAll('input, select, button')) {
+      const { backgroundColor, color } = getComputedStyle(part)
+      expect([backgroundColor, color]).toEqual(['rgb(255, 255, 255)', 'rgb(0, 0, 0)'])
+    }
+  },
+)
 
 test('code and quotations have the colours that a text gives them', async () => {
   const { content } = await show(`<style>pre, blockquote { background: black; color: white }</style>

@@ -23,11 +23,10 @@ const pageProperties = /^(--|background|color$|font-(family|style|weight)$)/
 
 /**
  * Stands in for colours that a page does not set: in a layer, it gives way to them. The ground is white, or black
- * behind a light text; our own colours suit any ground.
+ * behind a light text.
  */
 const pageColours = `@layer { :where(:scope) {
   color: black; background-color: lch(from currentcolor calc((75 - l) * infinity) 0 0);
-  --qx-field-color: currentcolor; --qx-inset-color: #8882; --qx-panel-color: transparent;
   --qx-quiet-color: currentcolor;
   --qx-primary-color: color-mix(in srgb, currentcolor, #37f) } }`
 
