@@ -122,6 +122,8 @@
     frame.frameBorder = '0'
     for (const { name, value } of element.attributes) frame.setAttribute(name, value)
     frame.src = url
+    // By the `data` of an <object>, menus show something else in it.
+    Object.defineProperty(frame, 'data', { set: (address) => (frame.src = address) })
     element.replaceWith(frame)
   }
   if (isServed) {
